@@ -1,0 +1,131 @@
+#pragma once
+
+#include "kbaselib/karray.h"
+#include "kbaselib/ksets.h"
+#include "kbaselib/kstring.h"
+
+namespace ozaplugins_200602_KBaselib {
+
+/// The name that an object first got, the one that it bears now, and the namespace that it belongs to.
+class KName {
+public:
+    K_SDK_ALLOCATED
+
+    explicit KName(const char* name = "") : mInitialName(name), mCurrentName(name) {}
+
+    /// Copies take over both names, but not the namespace.
+    KName(const KName& other) : mInitialName(other.mInitialName), mCurrentName(other.mCurrentName) {}
+    KName& operator=(const KName& other);
+
+    const KString& GetInitialName() const { return mInitialName; }
+    const KString& GetCurrentName() const { return mCurrentName; }
+    const KString& GetNameSpace() const { return mNameSpace; }
+
+    /// Sets the current name as well.
+    void SetInitialName(const char* name);
+    void SetCurrentName(const char* name) { mCurrentName = name; }
+    void SetNameSpace(const char* nameSpace) { mNameSpace = nameSpace; }
+
+    /// The parts of the namespace between its separators, innermost (last) first; none for an empty
+    /// namespace. The caller deletes the strings.
+    KArrayTemplate<KString*> GetNameSpaceArray(char separator) const;
+
+    bool IsRenamed() const { return mInitialName != mCurrentName; }
+
+private:
+    KString mInitialName;
+    KString mCurrentName;
+    KString mNameSpace;
+};
+
+/// A way to make names unique. It remembers the names that it has seen.
+class KRenamingStrategy {
+public:
+    K_SDK_ALLOCATED
+
+    virtual ~KRenamingStrategy() = default;
+
+    /// Forgets all names.
+    virtual void Clear() = 0;
+
+    /// Changes the current name if need be, and answers whether it did.
+    virtual bool Rename(KName& name) = 0;
+
+    /// A new strategy of the same kind that has seen no names.
+    virtual KRenamingStrategy* Clone() = 0;
+};
+
+/// Appends a number to each repetition of a name: "Cube", "Cube1", "Cube2".
+///
+/// The names that it makes are not remembered: after these three, an object that came as "Cube1" keeps its
+/// name. Who needs unique names renames until the result is unused.
+class KNumberRenamingStrategy : public KRenamingStrategy {
+public:
+    KNumberRenamingStrategy() { mUseCounts.SetCaseSensitive(true); }
+
+    void Clear() override { mUseCounts.Clear(); }
+    bool Rename(KName& name) override;
+    KRenamingStrategy* Clone() override { return new KNumberRenamingStrategy; }
+
+private:
+    KCharPtrSet mUseCounts;
+};
+
+/// Objects by name. Every object gets a name of its own when it is added; names that differ only in case are
+/// the same.
+///
+/// An object stands in a slot, the lowest free one when it was added. The list does not own the objects. The
+/// names that it returns stay valid until they are removed.
+class KUniqueNameObjectList {
+public:
+    K_SDK_ALLOCATED
+
+    /// Room is made for growBy objects at a time. The table of names finds its size itself, whatever hashBits
+    /// says.
+    KUniqueNameObjectList(int hashBits, int growBy);
+
+    /// Adds the object under the name without the spaces around it, "Default" if nothing is left. A name in
+    /// use gets the next free number: "Joint" becomes "Joint 1", "Joint1" becomes "Joint2".
+    ///
+    /// Returns the name given; null for an empty name, or when no memory is left.
+    const char* AddObject(const char* name, const void* object);
+
+    /// Removes what is stored under this name; the object is not looked at. Returns the number of slots up to
+    /// the highest one in use, -1 when there is no such name.
+    int RemoveObject(const char* name, const void* object);
+
+    /// Null when there is no such name.
+    const void* GetObjectByName(const char* name) const;
+
+    /// "Empty Space" for a free slot, null for one beyond the highest in use.
+    const char* GetObjectNameByIndex(int slot) const;
+
+    /// The name of the object in the highest slot, should it have several; null when it has none.
+    const char* GetNameByObject(const void* object) const;
+
+    void ClearObject();
+
+private:
+    struct Slot {
+        const char* Name;
+        const void* Object;
+    };
+
+    KString MakeUnique(const KString& name);
+    const char* AddSlot(const char* name, const void* object);
+    int TakeSlot();
+
+    KArrayTemplate<Slot> mSlots;
+
+    // A heap with the lowest slot first. It may also hold slots that are beyond the highest one in use by
+    // now.
+    KArrayTemplate<int> mFreeSlots;
+
+    // The values are slots + 1.
+    KCharPtrSet mSlotsByName;
+
+    // For each name that came again, the number to try next. Only valid while no name is removed.
+    KCharPtrSet mNextNumbers;
+};
+
+} // namespace ozaplugins_200602_KBaselib

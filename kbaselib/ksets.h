@@ -1,0 +1,163 @@
+#pragma once
+
+#include "kbaselib/karray.h"
+
+#include <cstdint>
+
+namespace ozaplugins_200602_KBaselib {
+
+/// Compares as strcasecmp does, with only the letters of ASCII folded, whatever the host's locale.
+int kCompareNoCase(const char* a, const char* b);
+
+/// What KCharPtrSet and KSet share: pairs of a key and a value, which is a number or an address.
+///
+/// Looking a key up costs the same however large the set is. An index is a position in the order of the
+/// keys; asking for one first sorts in what was added since.
+///
+/// A key may be added several times: all pairs stay, in the order of adding, and the first one answers for
+/// the key. The value 0 also stands for a missing key. The set does not own what a value refers to.
+template <typename Keys> class KPairSet {
+public:
+    K_SDK_ALLOCATED
+
+    using KeyType = typename Keys::KeyType;
+
+    struct Pair {
+        KeyType Key;
+        std::uintptr_t Value;
+    };
+
+    KPairSet(const KPairSet&) = delete;
+    KPairSet& operator=(const KPairSet&) = delete;
+
+    int GetCount() const { return mOrder.GetCount() - mRemovedCount; }
+
+    /// False when no memory is left.
+    bool Add(KeyType key, std::uintptr_t value);
+
+    /// The value, and on request its index; 0 and -1 for a missing key.
+    std::uintptr_t Get(KeyType key, int* index = nullptr) const;
+
+    /// The pair itself, null when the key is missing. It stays in place until it is removed; its key must not
+    /// be changed.
+    Pair* FindEqual(KeyType key) const;
+
+    /// The value at an index and its key; 0, and the key untouched, for an index outside the set.
+    std::uintptr_t GetFromIndex(int index, KeyType* key = nullptr) const;
+
+    /// False when the key is missing or its value is 0; such a pair stays.
+    bool Remove(KeyType key);
+
+    void Clear();
+
+    /// Indexed operations do this themselves.
+    bool Sort() const;
+
+protected:
+    struct Entry : Pair {
+        std::uint32_t Hash;
+        Entry* NextInBucket;
+        Entry* NextEqual;
+    };
+
+    explicit KPairSet(int pairsPerBlock) : mOrder(pairsPerBlock) {}
+    ~KPairSet() { Clear(); }
+
+    bool IsInside(int index) const { return index >= 0 && index < GetCount(); }
+    void RemoveAt(int index);
+
+    // Drop takes an entry out of all but the order; Sweep does the rest, after which positions in the order
+    // are indexes.
+    void Drop(Entry* entry);
+    void Sweep() const;
+
+    /// Makes all links and the order anew, after keys or the way to compare them have changed.
+    void Reorder();
+
+    Keys mKeys;
+
+    // The first mSortedCount entries are in the order of their keys, the others in that of adding.
+    mutable KArrayTemplate<Entry*> mOrder;
+    mutable int mSortedCount = 0;
+
+private:
+    Entry** FindLink(KeyType key, std::uint32_t hash) const;
+    Entry* FindFirst(KeyType key) const;
+    void Link(Entry* entry);
+    void Unlink(Entry* entry);
+    void LinkAll();
+    void GrowBuckets();
+    auto GetOrdering() const;
+    int GetSortedIndex(Entry* entry) const;
+
+    // Each bucket is a chain with one entry for each key: the last one added. From there, NextEqual leads to
+    // the first one and on through all entries with that key. A small set has one bucket only.
+    KArrayTemplate<Entry*> mBuckets;
+    mutable Entry* mOnlyBucket = nullptr;
+
+    // Dropped entries that still stand in the order. Their NextEqual is null.
+    mutable int mRemovedCount = 0;
+};
+
+/// How KCharPtrSet compares its keys, and where it keeps them.
+struct KCharPtrKeys {
+    using KeyType = const char*;
+
+    bool CaseSensitive = false;
+
+    int Compare(const char* a, const char* b) const;
+    static std::uint32_t Hash(const char* key);
+    static std::size_t GetStoredSize(const char* key);
+    static const char* Store(const char* key, void* place);
+};
+
+/// The same for KSet, whose keys need no place of their own.
+struct KNumberKeys {
+    using KeyType = std::uintptr_t;
+
+    static int Compare(std::uintptr_t a, std::uintptr_t b) { return a < b ? -1 : a > b; }
+    static std::uint32_t Hash(std::uintptr_t key);
+    static std::size_t GetStoredSize(std::uintptr_t) { return 0; }
+    static std::uintptr_t Store(std::uintptr_t key, void*) { return key; }
+};
+
+extern template class KPairSet<KCharPtrKeys>;
+extern template class KPairSet<KNumberKeys>;
+
+/// A set whose keys are texts. It copies them, and compares them without regard to case unless told
+/// otherwise.
+class KCharPtrSet : public KPairSet<KCharPtrKeys> {
+public:
+    explicit KCharPtrSet(int pairsPerBlock = 16) : KPairSet(pairsPerBlock) {}
+
+    void SetCaseSensitive(bool caseSensitive);
+
+    /// The value at an index, which must lie in the set.
+    std::uintptr_t& operator[](int index);
+
+    /// An index outside the set changes nothing.
+    void RemoveFromIndex(int index);
+};
+
+/// A set whose keys are numbers or addresses.
+class KSet : public KPairSet<KNumberKeys> {
+public:
+    explicit KSet(int pairsPerBlock = 16) : KPairSet(pairsPerBlock) {}
+    KSet(const KSet& other) : KSet() { *this = other; }
+    KSet& operator=(const KSet& other);
+
+    /// Replaces the value of a key; false when the key is missing.
+    bool SetItem(std::uintptr_t key, std::uintptr_t value);
+
+    /// Removes all pairs with this value; false when there are none.
+    bool RemoveItem(std::uintptr_t value);
+
+    /// Does not sort: what was added since an index was last asked for still stands at the end. False for an
+    /// index outside the set.
+    bool RemoveFromIndex(int index);
+
+    /// Makes the keys values and the values keys.
+    bool Swap();
+};
+
+} // namespace ozaplugins_200602_KBaselib
