@@ -10,9 +10,6 @@ namespace ozaplugins_200602_KBaselib {
 
 using namespace ozaplugins_200602;
 
-KBaseArray::KBaseArray(int itemsPerBlock, int itemSize)
-    : mItemsPerBlock(std::max(itemsPerBlock, 1)), mItemSize(itemSize) {}
-
 int KBaseArray::InsertAt(int index, const void* item) {
     if (mCount == mCapacity && !AddBlock())
         return -1;

@@ -21,7 +21,9 @@ class KBaseArray {
 public:
     K_SDK_ALLOCATED
 
-    KBaseArray(int itemsPerBlock, int itemSize);
+    // Constant, so that global arrays are usable by other files before their own has started.
+    constexpr KBaseArray(int itemsPerBlock, int itemSize)
+        : mItemsPerBlock(itemsPerBlock < 1 ? 1 : itemsPerBlock), mItemSize(itemSize) {}
     KBaseArray(const KBaseArray&) = delete;
     KBaseArray& operator=(const KBaseArray&) = delete;
     ~KBaseArray() { Clear(); }
@@ -90,7 +92,7 @@ private:
 /// Reading an item that does not exist gives zero bytes, and what is written to it is lost.
 template <typename T> class KArrayTemplate : public KBaseArray {
 public:
-    explicit KArrayTemplate(int itemsPerBlock = 16) : KBaseArray(itemsPerBlock, sizeof(T)) {
+    constexpr explicit KArrayTemplate(int itemsPerBlock = 16) : KBaseArray(itemsPerBlock, sizeof(T)) {
         static_assert(std::is_trivially_destructible_v<T>, "items are moved as bytes and never destroyed");
         static_assert(alignof(T) <= alignof(std::max_align_t));
     }

@@ -12,8 +12,8 @@ enum kBitwiseOperation : int { kBitwiseAnd = 0, kBitwiseAndNot = 1, kBitwiseOr =
 
 /// A set of non-negative integers, each held as one bit.
 ///
-/// The bits lie in segments, so that a set whose members are far apart stays small. A segment reaches from
-/// its first to its last member; one that would begin near another is joined with it.
+/// The bits lie in segments, so that a set whose members are far apart stays small. A new member extends a
+/// segment that is near, and begins one of its own elsewhere.
 class KBitSet {
 public:
     KBitSet() = default;

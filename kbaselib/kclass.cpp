@@ -15,8 +15,8 @@ constexpr int kFirstFreeIdentifier = 3;
 int gNoneClassId = K_CLASS_ANY;
 constinit KClassDefinition gNoneClass(gNoneClassId, "None", nullptr);
 
-// The class with identifier i stands in slot i + 1. All of this is constant-initialized, since classes register
-// before any other code of this file has run.
+// The class with identifier i stands in slot i + 1. All of this is constant-initialized, since classes
+// register before any other code of this file has run.
 constinit KClassDefinition* gClassTable[kClassTableSize] = {&gNoneClass, nullptr, &KObject::ClassDefinition,
                                                             &KPlug::ClassDefinition};
 constinit int gNextClassId = kFirstFreeIdentifier;
@@ -76,7 +76,9 @@ void KPlug_ReleaseSDKClasses() {
     }
 }
 
-int KPlug_RegisterClassGroupId(const char*, int groupId) { return groupId == -1 ? gNextClassGroupId++ : groupId; }
+int KPlug_RegisterClassGroupId(const char*, int groupId) {
+    return groupId == -1 ? gNextClassGroupId++ : groupId;
+}
 
 int KPlug_GetClassId(const char* name) {
     for (const KClassDefinition* definition : gClassTable) {

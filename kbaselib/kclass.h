@@ -77,25 +77,25 @@ void KPlug_ReleaseSDKClasses();
 
 /// Declares the identity of a class of the object model: put it first in the class, and K_DEFINE_CLASS into
 /// its source. The class group is inherited from KObject or KPlug.
-#define K_DECLARE_CLASS(Class, Parent)                                                                           \
-public:                                                                                                          \
-    static int ClassId;                                                                                          \
-    static ::ozaplugins_200602_KBaselib::KClassDefinition ClassDefinition;                                       \
-    bool Is(int classId) const override { return classId == ClassId || Parent::Is(classId); }                    \
-    int GetClassId() const override { return ClassId; }                                                          \
-    const char* GetClassIdName() const override { return ClassDefinition.GetName(); }                            \
-    ::ozaplugins_200602_KBaselib::KClassDefinition* GetClassDefinition() const override {                        \
-        return &ClassDefinition;                                                                                 \
-    }                                                                                                            \
-                                                                                                                 \
+#define K_DECLARE_CLASS(Class, Parent)                                                                       \
+public:                                                                                                      \
+    static int ClassId;                                                                                      \
+    static ::ozaplugins_200602_KBaselib::KClassDefinition ClassDefinition;                                   \
+    bool Is(int classId) const override { return classId == ClassId || Parent::Is(classId); }                \
+    int GetClassId() const override { return ClassId; }                                                      \
+    const char* GetClassIdName() const override { return ClassDefinition.GetName(); }                        \
+    ::ozaplugins_200602_KBaselib::KClassDefinition* GetClassDefinition() const override {                    \
+        return &ClassDefinition;                                                                             \
+    }                                                                                                        \
+                                                                                                             \
 private:
 
 /// Registers the class when the library is loaded. The definition itself needs no code to run, so classes may
 /// register in any order.
-#define K_DEFINE_CLASS(Class, Parent)                                                                            \
-    constinit ::ozaplugins_200602_KBaselib::KClassDefinition Class::ClassDefinition(Class::ClassId, #Class,      \
-                                                                                    &Parent::ClassDefinition);   \
-    int Class::ClassId =                                                                                         \
+#define K_DEFINE_CLASS(Class, Parent)                                                                        \
+    constinit ::ozaplugins_200602_KBaselib::KClassDefinition Class::ClassDefinition(                         \
+        Class::ClassId, #Class, &Parent::ClassDefinition);                                                   \
+    int Class::ClassId =                                                                                     \
         ::ozaplugins_200602_KBaselib::KPlug_RegisterClassId(&Class::ClassDefinition, K_CLASS_ANY);
 
 } // namespace ozaplugins_200602_KBaselib

@@ -15,8 +15,8 @@ namespace ozaplugins_200602_KBaselib {
 
 // The types. Everything here is constant-initialized, since classes of other files use it while they load.
 
-#define K_DEFINE_GENERIC_DATA_TYPE(Class, Name)                                                                  \
-    constinit Class g##Class(Name);                                                                              \
+#define K_DEFINE_GENERIC_DATA_TYPE(Class, Name)                                                              \
+    constinit Class g##Class(Name);                                                                          \
     constinit KDataType* const Class::DataType = &g##Class;
 #define K_DEFINE_DATA_TYPE(Class, Name, Generic, MemberNames) K_DEFINE_GENERIC_DATA_TYPE(Class, Name)
 
@@ -40,15 +40,13 @@ struct Registry {
 
     constexpr Registry() {
 #define K_REGISTER_DATA_TYPE(Class, Name, Generic, MemberNames) {Name, &g##Class},
-        Row rows[] = {{"Number", &gKDataTypeNumber},
-                      {"Time", &gKDataTypeTime},
-                      {"Vector", &gKDataTypeVector},
-                      {"Vector4", &gKDataTypeVector4},
-                      {"Matrix", &gKDataTypeMatrix},
-                      K_NAMED_DATA_TYPES(K_REGISTER_DATA_TYPE)};
+        Row rows[] = {{"Number", &gKDataTypeNumber}, {"Time", &gKDataTypeTime},
+                      {"Vector", &gKDataTypeVector}, {"Vector4", &gKDataTypeVector4},
+                      {"Matrix", &gKDataTypeMatrix}, K_NAMED_DATA_TYPES(K_REGISTER_DATA_TYPE)};
         static_assert(std::size(rows) == kBuiltInCount);
-        std::sort(std::begin(rows), std::end(rows),
-                  [](const Row& a, const Row& b) { return std::string_view(a.Name) < std::string_view(b.Name); });
+        std::sort(std::begin(rows), std::end(rows), [](const Row& a, const Row& b) {
+            return std::string_view(a.Name) < std::string_view(b.Name);
+        });
         for (int i = 0; i < kBuiltInCount; ++i)
             BuiltIn[i] = rows[i].Type;
     }
@@ -75,8 +73,9 @@ KDataType* KDataTypeGet(const char* name) {
         return KDataTypeAction::DataType;
     KDataType** begin = gRegistry.GetTable();
     KDataType** end = begin + gRegistry.Count;
-    KDataType** found = std::lower_bound(
-        begin, end, name, [](const KDataType* type, const char* text) { return std::strcmp(type->GetName(), text) < 0; });
+    KDataType** found = std::lower_bound(begin, end, name, [](const KDataType* type, const char* text) {
+        return std::strcmp(type->GetName(), text) < 0;
+    });
     return found != end && std::strcmp((*found)->GetName(), name) == 0 ? *found : nullptr;
 }
 
@@ -86,8 +85,8 @@ KDataType* KDataTypeGet(int index) { return gRegistry.GetTable()[index]; }
 
 KDataType* KDataType::DataTypesAdd(KDataType* type) {
     KDataType* previous = KDataTypeGet(type->GetName());
-    auto** table = static_cast<KDataType**>(
-        ozaplugins_200602::OzaSdkMalloc((gRegistry.Count + 1) * sizeof(KDataType*)));
+    auto** table =
+        static_cast<KDataType**>(ozaplugins_200602::OzaSdkMalloc((gRegistry.Count + 1) * sizeof(KDataType*)));
     KDataType** old = gRegistry.GetTable();
     KDataType** place = std::upper_bound(old, old + gRegistry.Count, type, [](KDataType* a, KDataType* b) {
         return std::strcmp(a->GetName(), b->GetName()) < 0;
@@ -122,8 +121,8 @@ KDataType* KDataType::GetMemberDataType() {
 }
 
 bool KDataType::IsOrdinal() const {
-    const KDataType* const ordinals[] = {KDataTypeBool::DataType,       KDataTypeAction::DataType,
-                                         KDataTypeInteger::DataType,    KDataTypeEnum::DataType,
+    const KDataType* const ordinals[] = {KDataTypeBool::DataType,        KDataTypeAction::DataType,
+                                         KDataTypeInteger::DataType,     KDataTypeEnum::DataType,
                                          KDataTypeCameraIndex::DataType, KDataTypeVisibility::DataType};
     return std::find(std::begin(ordinals), std::end(ordinals), this) != std::end(ordinals);
 }
@@ -145,13 +144,16 @@ namespace {
 int GetDisplayDecimalCount() {
     static const int count = [] {
         KConfigFile settings("@Application.txt", false);
-        return std::clamp(kTextToInt(settings.Get("NumericField", "Decimal", "2")), 0, KNumberText::kMaxDigits);
+        return std::clamp(kTextToInt(settings.Get("NumericField", "Decimal", "2")), 0,
+                          KNumberText::kMaxDigits);
     }();
     return count;
 }
 
 /// The text as far as the caller has room; the rest of the room is zeros.
-void CopyCut(char* text, int capacity, const char* source) { std::strncpy(text, source, capacity)[capacity - 1] = 0; }
+void CopyCut(char* text, int capacity, const char* source) {
+    std::strncpy(text, source, capacity)[capacity - 1] = 0;
+}
 
 } // namespace
 

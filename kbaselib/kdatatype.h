@@ -6,8 +6,8 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-/// Says what an animatable value is: how many numbers it holds, what they are called, how it reads as text and
-/// how two values compare.
+/// Says what an animatable value is: how many numbers it holds, what they are called, how it reads as text
+/// and how two values compare.
 ///
 /// The system's types are there before any other code runs and are compared by address. Their names are what
 /// files store. A type that is made later registers itself; its name is not copied.
@@ -137,57 +137,57 @@ public:
 };
 
 /// The named types: class, name in files, generic class, names of the members.
-#define K_NAMED_DATA_TYPES(ROW)                                                                                  \
-    ROW(KDataTypeReal, "Real", KDataTypeNumber, nullptr)                                                         \
-    ROW(KDataTypeInteger, "Integer", KDataTypeNumber, nullptr)                                                   \
-    ROW(KDataTypeAction, "Action", KDataTypeNumber, nullptr)                                                     \
-    ROW(KDataTypeIntensity, "Intensity", KDataTypeNumber, nullptr)                                               \
-    ROW(KDataTypeConeAngle, "Cone angle", KDataTypeNumber, nullptr)                                              \
-    ROW(KDataTypeFog, "Fog", KDataTypeNumber, nullptr)                                                           \
-    ROW(KDataTypeShape, "Shape", KDataTypeNumber, nullptr)                                                       \
-    ROW(KDataTypeFieldOfView, "FieldOfView", KDataTypeNumber, nullptr)                                           \
-    ROW(KDataTypeFieldOfViewX, "FieldOfViewX", KDataTypeNumber, nullptr)                                         \
-    ROW(KDataTypeFieldOfViewY, "FieldOfViewY", KDataTypeNumber, nullptr)                                         \
-    ROW(KDataTypeOpticalCenterX, "OpticalCenterX", KDataTypeNumber, nullptr)                                     \
-    ROW(KDataTypeOpticalCenterY, "OpticalCenterY", KDataTypeNumber, nullptr)                                     \
-    ROW(KDataTypeRoll, "Roll", KDataTypeNumber, nullptr)                                                         \
-    ROW(KDataTypeCameraIndex, "Camera Index", KDataTypeNumber, nullptr)                                          \
-    ROW(KDataTypeTimeWarp, "TimeWarp", KDataTypeNumber, nullptr)                                                 \
-    ROW(KDataTypeVisibility, "Visibility", KDataTypeNumber, nullptr)                                             \
-    ROW(KDataTypeBool, "Bool", KDataTypeNumber, nullptr)                                                         \
-    ROW(KDataTypeEnum, "Enum", KDataTypeNumber, nullptr)                                                         \
-    ROW(KDataTypeColor, "Color", KDataTypeVector, kMembersRgb)                                                   \
-    ROW(KDataTypeColorAndAlpha, "ColorAndAlpha", KDataTypeVector4, kMembersRgba)                                 \
-    ROW(KDataTypeTranslationUV, "Translation UV", KDataTypeVector, kMembersUv)                                   \
-    ROW(KDataTypeScalingUV, "Scaling UV", KDataTypeVector, kMembersUv)                                           \
-    ROW(KDataTypeColorHSB, "HSB", KDataTypeVector, kMembersHsb)                                                  \
-    ROW(KDataTypeTranslation, "Translation", KDataTypeVector, kMembersXyz)                                       \
-    ROW(KDataTypeScaling, "Scaling", KDataTypeVector, kMembersXyz)                                               \
-    ROW(KDataTypeRotation, "Rotation", KDataTypeVector, kMembersXyz)                                             \
-    ROW(KDataTypeLclTranslation, "Lcl Translation", KDataTypeVector, kMembersXyz)                                \
-    ROW(KDataTypeLclScaling, "Lcl Scaling", KDataTypeVector, kMembersXyz)                                        \
-    ROW(KDataTypeLclRotation, "Lcl Rotation", KDataTypeVector, kMembersXyz)                                      \
-    ROW(KDataTypeMatrixTranslation, "Matrix Translation", KDataTypeMatrix, nullptr)                              \
-    ROW(KDataTypeMatrixScaling, "Matrix Scaling", KDataTypeMatrix, nullptr)                                      \
-    ROW(KDataTypeMatrixRotation, "Matrix Rotation", KDataTypeMatrix, nullptr)                                    \
-    ROW(KDataTypeMatrixTransformation, "Matrix Transformation", KDataTypeMatrix, nullptr)                        \
-    ROW(KDataTypeOrientation, "Orientation", KDataTypeVector, kMembersXyz)                                       \
-    ROW(KDataTypeLookAt, "Look at", KDataTypeVector, kMembersXyz)                                                \
-    ROW(KDataTypeQuaternion, "Quaternion", KDataTypeVector4, kMembersXyzw)                                       \
-    ROW(KDataTypeLclQuaternion, "Lcl Quaternion", KDataTypeVector4, kMembersXyzw)                                \
-    ROW(KDataTypeOcclusion, "Occlusion", KDataTypeNumber, nullptr)                                               \
-    ROW(KDataTypeWeight, "Weight", KDataTypeNumber, nullptr)                                                     \
-    ROW(KDataTypeIKReachTranslation, "IK Reach Translation", KDataTypeNumber, nullptr)                           \
+#define K_NAMED_DATA_TYPES(ROW)                                                                              \
+    ROW(KDataTypeReal, "Real", KDataTypeNumber, nullptr)                                                     \
+    ROW(KDataTypeInteger, "Integer", KDataTypeNumber, nullptr)                                               \
+    ROW(KDataTypeAction, "Action", KDataTypeNumber, nullptr)                                                 \
+    ROW(KDataTypeIntensity, "Intensity", KDataTypeNumber, nullptr)                                           \
+    ROW(KDataTypeConeAngle, "Cone angle", KDataTypeNumber, nullptr)                                          \
+    ROW(KDataTypeFog, "Fog", KDataTypeNumber, nullptr)                                                       \
+    ROW(KDataTypeShape, "Shape", KDataTypeNumber, nullptr)                                                   \
+    ROW(KDataTypeFieldOfView, "FieldOfView", KDataTypeNumber, nullptr)                                       \
+    ROW(KDataTypeFieldOfViewX, "FieldOfViewX", KDataTypeNumber, nullptr)                                     \
+    ROW(KDataTypeFieldOfViewY, "FieldOfViewY", KDataTypeNumber, nullptr)                                     \
+    ROW(KDataTypeOpticalCenterX, "OpticalCenterX", KDataTypeNumber, nullptr)                                 \
+    ROW(KDataTypeOpticalCenterY, "OpticalCenterY", KDataTypeNumber, nullptr)                                 \
+    ROW(KDataTypeRoll, "Roll", KDataTypeNumber, nullptr)                                                     \
+    ROW(KDataTypeCameraIndex, "Camera Index", KDataTypeNumber, nullptr)                                      \
+    ROW(KDataTypeTimeWarp, "TimeWarp", KDataTypeNumber, nullptr)                                             \
+    ROW(KDataTypeVisibility, "Visibility", KDataTypeNumber, nullptr)                                         \
+    ROW(KDataTypeBool, "Bool", KDataTypeNumber, nullptr)                                                     \
+    ROW(KDataTypeEnum, "Enum", KDataTypeNumber, nullptr)                                                     \
+    ROW(KDataTypeColor, "Color", KDataTypeVector, kMembersRgb)                                               \
+    ROW(KDataTypeColorAndAlpha, "ColorAndAlpha", KDataTypeVector4, kMembersRgba)                             \
+    ROW(KDataTypeTranslationUV, "Translation UV", KDataTypeVector, kMembersUv)                               \
+    ROW(KDataTypeScalingUV, "Scaling UV", KDataTypeVector, kMembersUv)                                       \
+    ROW(KDataTypeColorHSB, "HSB", KDataTypeVector, kMembersHsb)                                              \
+    ROW(KDataTypeTranslation, "Translation", KDataTypeVector, kMembersXyz)                                   \
+    ROW(KDataTypeScaling, "Scaling", KDataTypeVector, kMembersXyz)                                           \
+    ROW(KDataTypeRotation, "Rotation", KDataTypeVector, kMembersXyz)                                         \
+    ROW(KDataTypeLclTranslation, "Lcl Translation", KDataTypeVector, kMembersXyz)                            \
+    ROW(KDataTypeLclScaling, "Lcl Scaling", KDataTypeVector, kMembersXyz)                                    \
+    ROW(KDataTypeLclRotation, "Lcl Rotation", KDataTypeVector, kMembersXyz)                                  \
+    ROW(KDataTypeMatrixTranslation, "Matrix Translation", KDataTypeMatrix, nullptr)                          \
+    ROW(KDataTypeMatrixScaling, "Matrix Scaling", KDataTypeMatrix, nullptr)                                  \
+    ROW(KDataTypeMatrixRotation, "Matrix Rotation", KDataTypeMatrix, nullptr)                                \
+    ROW(KDataTypeMatrixTransformation, "Matrix Transformation", KDataTypeMatrix, nullptr)                    \
+    ROW(KDataTypeOrientation, "Orientation", KDataTypeVector, kMembersXyz)                                   \
+    ROW(KDataTypeLookAt, "Look at", KDataTypeVector, kMembersXyz)                                            \
+    ROW(KDataTypeQuaternion, "Quaternion", KDataTypeVector4, kMembersXyzw)                                   \
+    ROW(KDataTypeLclQuaternion, "Lcl Quaternion", KDataTypeVector4, kMembersXyzw)                            \
+    ROW(KDataTypeOcclusion, "Occlusion", KDataTypeNumber, nullptr)                                           \
+    ROW(KDataTypeWeight, "Weight", KDataTypeNumber, nullptr)                                                 \
+    ROW(KDataTypeIKReachTranslation, "IK Reach Translation", KDataTypeNumber, nullptr)                       \
     ROW(KDataTypeIKReachRotation, "IK Reach Rotation", KDataTypeNumber, nullptr)
 
-#define K_DECLARE_DATA_TYPE(Class, Name, Generic, MemberNames)                                                   \
-    class Class : public Generic {                                                                               \
-    public:                                                                                                      \
-        constexpr explicit Class(const char* name) : Generic(name, MemberNames) {                                \
-            SetBaseDataType(&g##Generic);                                                                        \
-        }                                                                                                        \
-        static KDataType* const DataType;                                                                        \
-    };                                                                                                           \
+#define K_DECLARE_DATA_TYPE(Class, Name, Generic, MemberNames)                                               \
+    class Class : public Generic {                                                                           \
+    public:                                                                                                  \
+        constexpr explicit Class(const char* name) : Generic(name, MemberNames) {                            \
+            SetBaseDataType(&g##Generic);                                                                    \
+        }                                                                                                    \
+        static KDataType* const DataType;                                                                    \
+    };                                                                                                       \
     extern Class g##Class;
 
 extern KDataTypeNumber gKDataTypeNumber;

@@ -68,7 +68,9 @@ void KObjectSet::AddObjectList(KObjectList& list) {
 
 // Entities.
 
-KEntity::KEntity() : mNames(new KUniqueNameObjectList(kNameTableHashBits, kNameTableGrowth)) { RebuildSelection(); }
+KEntity::KEntity() : mNames(new KUniqueNameObjectList(kNameTableHashBits, kNameTableGrowth)) {
+    RebuildSelection();
+}
 
 void KEntity::Destruct() {
     DropSelection();
@@ -138,7 +140,8 @@ void KEntity::RecursiveRemove(KObject* object) {
 
 // Events of the members.
 
-bool KEntity::EntityNotify(KObject* object, kEntityEventType event, KObject* other, const char* text, int index) {
+bool KEntity::EntityNotify(KObject* object, kEntityEventType event, KObject* other, const char* text,
+                           int index) {
     if (KEntity* outer = GetEntity())
         outer->EntityNotify(object, event, other, text, index);
     if (React(object, event, other, text) && mEntityListeners.GetCount() > 0) {
@@ -282,8 +285,8 @@ void KEntity::AddName(KObject* object) {
         }
     }
 
-    const KString fullName = MakeFullName(nullptr, object->GetClassGroupName(), object->GetObjectFullPrefixName(),
-                                          object->GetObjectName());
+    const KString fullName = MakeFullName(nullptr, object->GetClassGroupName(),
+                                          object->GetObjectFullPrefixName(), object->GetObjectName());
     if (mNames->GetObjectByName(fullName) == object)
         return;
     if (const char* stored = mNames->AddObject(fullName, object)) {
@@ -353,7 +356,8 @@ int KEntity::ObjectGetSelectedCount(int classId) {
 }
 
 KObject* KEntity::ObjectGetSelected(int index, int classId) {
-    return index >= 0 && index < ObjectGetSelectedCount(classId) ? Cast(mSelection->GetSrc(index, classId)) : nullptr;
+    return index >= 0 && index < ObjectGetSelectedCount(classId) ? Cast(mSelection->GetSrc(index, classId))
+                                                                 : nullptr;
 }
 
 // Clean-up.
@@ -394,17 +398,19 @@ bool KEntity::ObjectTransactionBegin() {
     return EntityNotify(this, kEntityTransactionBegin, nullptr, nullptr, -1);
 }
 
-bool KEntity::ObjectTransactionEnd() { return EntityNotify(this, kEntityTransactionEnd, nullptr, nullptr, -1); }
+bool KEntity::ObjectTransactionEnd() {
+    return EntityNotify(this, kEntityTransactionEnd, nullptr, nullptr, -1);
+}
 
 // Listeners.
 
-#define K_DEFINE_ENTITY_LISTENERS(Name, Listeners)                                                               \
-    bool KEntity::Name##Register(ICallback* callback, KEventHandler handler) {                                   \
-        return Listeners.Add(callback, handler, RegisterEntryList::kAllEvents);                                  \
-    }                                                                                                            \
-    bool KEntity::Name##Unregister(ICallback* callback, KEventHandler handler) {                                 \
-        Listeners.Remove(callback, handler);                                                                     \
-        return true;                                                                                             \
+#define K_DEFINE_ENTITY_LISTENERS(Name, Listeners)                                                           \
+    bool KEntity::Name##Register(ICallback* callback, KEventHandler handler) {                               \
+        return Listeners.Add(callback, handler, RegisterEntryList::kAllEvents);                              \
+    }                                                                                                        \
+    bool KEntity::Name##Unregister(ICallback* callback, KEventHandler handler) {                             \
+        Listeners.Remove(callback, handler);                                                                 \
+        return true;                                                                                         \
     }
 
 K_DEFINE_ENTITY_LISTENERS(Entity, mEntityListeners)
@@ -417,8 +423,8 @@ namespace {
 /// The notifications of destination lists repeat what the source lists tell.
 bool IsToldToListeners(kPlugAction action) { return action > kPlugDisconnectDstAfter || action % 2 == 0; }
 
-bool CallWithChange(RegisterEntryList& listeners, KEntityPlugEvent event, const void* data, const void* previous,
-                    int value) {
+bool CallWithChange(RegisterEntryList& listeners, KEntityPlugEvent event, const void* data,
+                    const void* previous, int value) {
     event.Data = data;
     event.Previous = previous;
     event.Value = value;
@@ -427,8 +433,8 @@ bool CallWithChange(RegisterEntryList& listeners, KEntityPlugEvent event, const 
 
 } // namespace
 
-bool KEntity::EntityPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
-                               kConnectionType type, KPlug* extra) {
+bool KEntity::EntityPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
+                               KPlug* other, kConnectionType type, KPlug* extra) {
     KEntityPlugEvent event(callstack, action, plug);
     event.Index = index;
     event.Other = other;
@@ -437,13 +443,13 @@ bool KEntity::EntityPlugNotify(KPlugCallstack* callstack, kPlugAction action, KP
     return !IsToldToListeners(action) || mConnectionListeners.Call(nullptr, &event);
 }
 
-bool KEntity::EntityPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
-                                   const void* previous, int value) {
+bool KEntity::EntityPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
+                                   const void* data, const void* previous, int value) {
     return CallWithChange(mDataListeners, KEntityPlugEvent(callstack, action, plug), data, previous, value);
 }
 
-bool KEntity::EntityPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
-                                    const void* previous, int value) {
+bool KEntity::EntityPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
+                                    const void* data, const void* previous, int value) {
     return CallWithChange(mStateListeners, KEntityPlugEvent(callstack, action, plug), data, previous, value);
 }
 

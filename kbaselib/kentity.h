@@ -38,8 +38,8 @@ public:
     int Index;
 };
 
-/// What the listeners of an entity's plug notifications receive. Connections fill Index, Other, Type and Extra,
-/// state and data changes Data, Previous and Value.
+/// What the listeners of an entity's plug notifications receive. Connections fill Index, Other, Type and
+/// Extra, state and data changes Data, Previous and Value.
 class KEntityPlugEvent : public KEventBase {
 public:
     KEntityPlugEvent(KPlugCallstack* callstack, kPlugAction action, KPlug* plug)
@@ -57,8 +57,8 @@ public:
     int Value = 0;
 };
 
-/// An object set that keeps its members' names unique, knows which of them are selected and focused, and hears
-/// and passes on everything that happens to them.
+/// An object set that keeps its members' names unique, knows which of them are selected and focused, and
+/// hears and passes on everything that happens to them.
 ///
 /// An object becomes a member by being connected into the entity, and leaves its previous entity first.
 class KEntity : public KObjectSet {
@@ -122,7 +122,8 @@ public:
     virtual bool EntityPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
                                   KPlug* other, kConnectionType type, KPlug* extra);
     using KObject::EntityNotify;
-    virtual bool EntityNotify(KObject* object, kEntityEventType event, KObject* other, const char* text, int index);
+    virtual bool EntityNotify(KObject* object, kEntityEventType event, KObject* other, const char* text,
+                              int index);
 
     bool PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
                     kConnectionType type, KPlug* extra) override;

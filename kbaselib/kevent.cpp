@@ -6,11 +6,13 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-/// One running call. It lives on the caller's stack, chained to the calls around it, and follows every change of
-/// the list.
+/// One running call. It lives on the caller's stack, chained to the calls around it, and follows every change
+/// of the list.
 class RegisterEntryList::KCallbackIteratorStackItem {
 public:
-    explicit KCallbackIteratorStackItem(RegisterEntryList* list) : mOuter(list->mRunning), mList(list) {
+    // Not inlined, or the compiler takes the list's link to this object for one that outlives it.
+    [[gnu::noinline]] explicit KCallbackIteratorStackItem(RegisterEntryList* list)
+        : mOuter(list->mRunning), mList(list) {
         list->mRunning = this;
     }
     ~KCallbackIteratorStackItem() {
@@ -100,7 +102,8 @@ bool RegisterEntryList::RemoveAll() {
 }
 
 template <typename Wanted>
-void RegisterEntryList::CallWanted(IRegister* source, KEventBase* event, bool stopWhenHandled, Wanted wanted) {
+void RegisterEntryList::CallWanted(IRegister* source, KEventBase* event, bool stopWhenHandled,
+                                   Wanted wanted) {
     KCallbackIteratorStackItem item(this);
     for (int index = GetCount() - 1; index >= item.LowerBound; index = item.Current - 1) {
         item.Current = index;
@@ -145,10 +148,8 @@ struct CallbackRecord {
     bool operator==(const CallbackRecord&) const = default;
 };
 
-template <typename List>
-struct GlobalList {
-    template <typename... Arguments>
-    List* GetOrCreate(Arguments... arguments) {
+template <typename List> struct GlobalList {
+    template <typename... Arguments> List* GetOrCreate(Arguments... arguments) {
         if (!Instance && MayCreate) {
             Instance = new List(arguments...);
             MayCreate = false;

@@ -38,9 +38,9 @@ protected:
 
 /// The listeners of one source.
 ///
-/// While it calls them, a listener may add and remove listeners, start another call, or destroy the list: every
-/// listener that was there at the start and still is gets called once, new ones do not. Listeners are not owned;
-/// they unregister before they go.
+/// While it calls them, a listener may add and remove listeners, start another call, or destroy the list:
+/// every listener that was there at the start and still is gets called once, new ones do not. Listeners are
+/// not owned; they unregister before they go.
 class RegisterEntryList {
 public:
     K_SDK_ALLOCATED
@@ -99,8 +99,8 @@ bool GlobalNamedEventCall(const char* name, IRegister* source, KEventBase* event
 bool GlobalNamedEventRemove(const char* name);
 void GlobalNamedEventClear();
 
-/// A registration to a named event, which ends with this object. The event is made on demand and goes with its
-/// last listener.
+/// A registration to a named event, which ends with this object. The event is made on demand and goes with
+/// its last listener.
 class KGlobalNamedEvent {
 public:
     KGlobalNamedEvent() = default;

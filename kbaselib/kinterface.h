@@ -9,6 +9,7 @@ enum kInterfaceId : unsigned long {
     kInterfaceRegister = 3,
     kInterfaceProgress = 12,
     kInterfaceQvObjectHolder = 51,
+    kInterfaceOzaStorable = 1001,
     kInterfaceOzaObject = 1002,
     kInterfaceMotionParser = 39402,
     kInterfaceKObject = 0x98ABD146,

@@ -31,12 +31,9 @@ constinit KString gCurrentDLLName;
 namespace {
 
 /// A set of pointers that is made on demand and owns what they point to.
-template <typename T>
-class OwningSet {
+template <typename T> class OwningSet {
 public:
-    T* Find(const char* key) const {
-        return mSet ? reinterpret_cast<T*>(mSet->Get(key)) : nullptr;
-    }
+    T* Find(const char* key) const { return mSet ? reinterpret_cast<T*>(mSet->Get(key)) : nullptr; }
     T* GetAt(int index, const char** key = nullptr) const {
         return mSet ? reinterpret_cast<T*>(mSet->GetFromIndex(index, key)) : nullptr;
     }
@@ -88,8 +85,7 @@ bool IsLibraryName(const char* name) { return std::strstr(name, ".so") != nullpt
 KString JoinPath(const char* directory, const char* name) { return KString(directory) + "/" + name; }
 
 /// Calls the function with the name of each library of a directory until it answers false.
-template <typename Function>
-bool ForEachLibrary(const char* directory, Function function) {
+template <typename Function> bool ForEachLibrary(const char* directory, Function function) {
     DIR* stream = opendir(directory);
     if (!stream)
         return false;
@@ -185,7 +181,7 @@ bool AddEntry(const char* groupPath, const char* name, const char* description, 
             GetOrCreateGroup(path.Left(i));
     }
 
-    auto* entry = new KObjectEntry{KString(name),   KString(description), gCurrentDLLName, KString(iconName),
+    auto* entry = new KObjectEntry{KString(name),    KString(description), gCurrentDLLName, KString(iconName),
                                    HdlKObject(icon), multiplicity,         creator};
     ObjectGroup* group = GetOrCreateGroup(path);
     KObjectEntry* last = group->Entries.Find(name);
@@ -267,8 +263,8 @@ bool Object_UnregisterAll() {
     return true;
 }
 
-IKObject* Object_Create(const char* group, const char* name, IKObject* owner, const char* objectName, void* data,
-                        int n) {
+IKObject* Object_Create(const char* group, const char* name, IKObject* owner, const char* objectName,
+                        void* data, int n) {
     return Create(FindEntry(group, name, n), owner, objectName, data);
 }
 
@@ -355,7 +351,8 @@ void ReleaseRegistry(KSet*& registry) {
 void ResolveClassNames() {
     KSet* names = gPerClassNamePersistenceRegistry;
     for (int i = 0; names && i < names->GetCount(); ++i)
-        RegisterNonManagedPersistentClass(KPlug_GetClassId(reinterpret_cast<const char*>(names->GetFromIndex(i))));
+        RegisterNonManagedPersistentClass(
+            KPlug_GetClassId(reinterpret_cast<const char*>(names->GetFromIndex(i))));
     ReleaseRegistry(gPerClassNamePersistenceRegistry);
 }
 
@@ -383,7 +380,8 @@ int GetNumNonManagedPersistentClasses() {
 }
 
 int GetNthNonManagedPersistentClass(int n) {
-    return gPerClassIdPersistenceRegistry ? static_cast<int>(gPerClassIdPersistenceRegistry->GetFromIndex(n)) : 0;
+    return gPerClassIdPersistenceRegistry ? static_cast<int>(gPerClassIdPersistenceRegistry->GetFromIndex(n))
+                                          : 0;
 }
 
 bool UnregisterAllNonManagedPersistentClasses() {

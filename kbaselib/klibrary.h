@@ -25,9 +25,9 @@ const char* Object_LibraryGet(const char* directory, int n, IError* error);
 /// A symbol of a library that is named without its directory, and perhaps without ".so".
 void* Object_LibraryGetProc(const char* directory, const char* library, const char* symbol);
 
-// Creators of objects whose kinds are not known when the system is built, by group path ("Stream/Reader/Image")
-// and entry name, in any letter case. Entries of one name form a chain, the first registered at position 0. A
-// group's and an entry's index is its place in the order of names.
+// Creators of objects whose kinds are not known when the system is built, by group path
+// ("Stream/Reader/Image") and entry name, in any letter case. Entries of one name form a chain, the first
+// registered at position 0. A group's and an entry's index is its place in the order of names.
 
 using KObjectCreator = IKObject* (*)(IKObject* owner, const char* name, void* data);
 
@@ -41,8 +41,8 @@ bool Object_Unregister(const char* group, const char* name, int n);
 bool Object_UnregisterAll();
 
 /// The new object, or null when nothing is registered there.
-IKObject* Object_Create(const char* group, const char* name, IKObject* owner, const char* objectName, void* data,
-                        int n = 0);
+IKObject* Object_Create(const char* group, const char* name, IKObject* owner, const char* objectName,
+                        void* data, int n = 0);
 IKObject* Object_Create(int group, int entry, IKObject* owner, const char* objectName, void* data, int n = 0);
 
 struct KObjectEntry;
@@ -59,8 +59,8 @@ KObjectCreator Object_GetEntryCreatorFunction(int group, int entry, int n);
 bool Object_GetMultiplicity(int group, int entry, int n);
 KObject* Object_GetIcon(int group, int entry, int n);
 
-// Classes that are stored although no manager owns their objects. A class may be named before it registers; the
-// text has to stay until the next question.
+// Classes that are stored although no manager owns their objects. A class may be named before it registers;
+// the text has to stay until the next question.
 
 bool RegisterNonManagedPersistentClass(int classId);
 bool RegisterNonManagedPersistentClass(const char* className);

@@ -21,7 +21,8 @@ protected:
     ~IApplyManager() = default;
 };
 
-/// The objects that a merge is about. Connections to objects of the first and the last list are cut, not moved.
+/// The objects that a merge is about. Connections to objects of the first and the last list are cut, not
+/// moved.
 class KMergeInfo {
 public:
     KObjectList ReplacedObjects;

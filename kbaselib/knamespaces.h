@@ -11,8 +11,7 @@ namespace ozaplugins_200602_KBaselib {
 
 class KString;
 class KBaseArray;
-template <typename T>
-class KArrayTemplate;
+template <typename T> class KArrayTemplate;
 class KTime;
 class KTimeSpan;
 class KError;
@@ -20,6 +19,9 @@ class KFile;
 class KSet;
 class KCharPtrSet;
 class KStringList;
+class KName;
+class KRenamingStrategy;
+class KNumberRenamingStrategy;
 class IKObject;
 class ICallback;
 class KPlug;
@@ -42,34 +44,37 @@ struct KgeTVector;
 
 } // namespace ozaplugins_200602_KBaselib
 
-#define OZA_USE_BASE_NAMES                                                                                        \
-    using ozaplugins_200602_KBaselib::ICallback;                                                                  \
-    using ozaplugins_200602_KBaselib::IKObject;                                                                   \
-    using ozaplugins_200602_KBaselib::KArrayTemplate;                                                             \
-    using ozaplugins_200602_KBaselib::KCharPtrSet;                                                                \
-    using ozaplugins_200602_KBaselib::KDataType;                                                                  \
-    using ozaplugins_200602_KBaselib::KError;                                                                     \
-    using ozaplugins_200602_KBaselib::KEventBase;                                                                 \
-    using ozaplugins_200602_KBaselib::KFile;                                                                      \
-    using ozaplugins_200602_KBaselib::KKVRotationOrder;                                                           \
-    using ozaplugins_200602_KBaselib::KgeAMatrix;                                                                 \
-    using ozaplugins_200602_KBaselib::KgeQuaternion;                                                              \
-    using ozaplugins_200602_KBaselib::KgeRGBAVector;                                                              \
-    using ozaplugins_200602_KBaselib::KgeRGBVector;                                                               \
-    using ozaplugins_200602_KBaselib::KgeRMatrix;                                                                 \
-    using ozaplugins_200602_KBaselib::KgeRVector;                                                                 \
-    using ozaplugins_200602_KBaselib::KgeSMatrix;                                                                 \
-    using ozaplugins_200602_KBaselib::KgeSVector;                                                                 \
-    using ozaplugins_200602_KBaselib::KgeTVector;                                                                 \
-    using ozaplugins_200602_KBaselib::KObject;                                                                    \
-    using ozaplugins_200602_KBaselib::KPlug;                                                                      \
-    using ozaplugins_200602_KBaselib::KProperty;                                                                  \
-    using ozaplugins_200602_KBaselib::KPropertyInfo;                                                              \
-    using ozaplugins_200602_KBaselib::KSet;                                                                       \
-    using ozaplugins_200602_KBaselib::KString;                                                                    \
-    using ozaplugins_200602_KBaselib::KStringList;                                                                \
-    using ozaplugins_200602_KBaselib::KTime;                                                                      \
-    using ozaplugins_200602_KBaselib::KTimeSpan;                                                                  \
+#define OZA_USE_BASE_NAMES                                                                                   \
+    using ozaplugins_200602_KBaselib::ICallback;                                                             \
+    using ozaplugins_200602_KBaselib::IKObject;                                                              \
+    using ozaplugins_200602_KBaselib::KArrayTemplate;                                                        \
+    using ozaplugins_200602_KBaselib::KCharPtrSet;                                                           \
+    using ozaplugins_200602_KBaselib::KDataType;                                                             \
+    using ozaplugins_200602_KBaselib::KError;                                                                \
+    using ozaplugins_200602_KBaselib::KEventBase;                                                            \
+    using ozaplugins_200602_KBaselib::KFile;                                                                 \
+    using ozaplugins_200602_KBaselib::KKVRotationOrder;                                                      \
+    using ozaplugins_200602_KBaselib::KgeAMatrix;                                                            \
+    using ozaplugins_200602_KBaselib::KgeQuaternion;                                                         \
+    using ozaplugins_200602_KBaselib::KgeRGBAVector;                                                         \
+    using ozaplugins_200602_KBaselib::KgeRGBVector;                                                          \
+    using ozaplugins_200602_KBaselib::KgeRMatrix;                                                            \
+    using ozaplugins_200602_KBaselib::KgeRVector;                                                            \
+    using ozaplugins_200602_KBaselib::KgeSMatrix;                                                            \
+    using ozaplugins_200602_KBaselib::KgeSVector;                                                            \
+    using ozaplugins_200602_KBaselib::KgeTVector;                                                            \
+    using ozaplugins_200602_KBaselib::KName;                                                                 \
+    using ozaplugins_200602_KBaselib::KNumberRenamingStrategy;                                               \
+    using ozaplugins_200602_KBaselib::KObject;                                                               \
+    using ozaplugins_200602_KBaselib::KPlug;                                                                 \
+    using ozaplugins_200602_KBaselib::KProperty;                                                             \
+    using ozaplugins_200602_KBaselib::KPropertyInfo;                                                         \
+    using ozaplugins_200602_KBaselib::KRenamingStrategy;                                                     \
+    using ozaplugins_200602_KBaselib::KSet;                                                                  \
+    using ozaplugins_200602_KBaselib::KString;                                                               \
+    using ozaplugins_200602_KBaselib::KStringList;                                                           \
+    using ozaplugins_200602_KBaselib::KTime;                                                                 \
+    using ozaplugins_200602_KBaselib::KTimeSpan;                                                             \
     using ozaplugins_200602_KBaselib::KWorld;
 
 namespace ozaplugins_200602 {

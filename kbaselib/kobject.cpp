@@ -48,8 +48,8 @@ KObject::~KObject() {
     DestructOnce();
     delete mListeners;
     ForgetPropertyIndex();
-    for (NameField field : {&KObject::mName, &KObject::mOriginalName, &KObject::mPrefix, &KObject::mOriginalPrefix,
-                            &KObject::mFullName})
+    for (NameField field : {&KObject::mName, &KObject::mOriginalName, &KObject::mPrefix,
+                            &KObject::mOriginalPrefix, &KObject::mFullName})
         delete (this->*field);
     KObject::ClearStates();
 }
@@ -201,7 +201,8 @@ KObject* KObject::FindByName(const char* name, kObjectSetFindType findType, int 
         return nullptr;
     for (int i = 0; i < GetSrcCount(classId); ++i) {
         KObject* child = Cast(GetSrc(i, classId));
-        if (child && std::strcmp(findType == kFindName ? child->GetObjectName() : child->GetObjectFullName(), name) == 0)
+        if (child && std::strcmp(findType == kFindName ? child->GetObjectName() : child->GetObjectFullName(),
+                                 name) == 0)
             return child;
     }
     return nullptr;
@@ -243,7 +244,8 @@ bool KObject::HasConnection(KPlug::kDirection direction) {
 }
 
 bool KObject::IsInState(kPlugState state) {
-    if (state != kPlugUnconnected || GetSrcCount() > 0 || GetDstCount() > 1 || (GetDstCount() == 1 && !GetEntity()))
+    if (state != kPlugUnconnected || GetSrcCount() > 0 || GetDstCount() > 1 ||
+        (GetDstCount() == 1 && !GetEntity()))
         return false;
     for (int i = 0; i < GetPropertyCount(); ++i) {
         if (GetProperty(i)->GetSrcCount() > 0 || GetProperty(i)->GetDstCount() > 0)
@@ -256,7 +258,7 @@ void KObject::DisconnectAll() {
     KPlugWatch watch(this);
     int index = GetPropertyCount() - 1;
     while (index >= 0) {
-        {
+        if (GetProperty(index)->GetSrcCount() + GetProperty(index)->GetDstCount() > 0) {
             // A reference property that this leaves without purpose goes after both of its sides were cut.
             CleanUpDelay delay(GetProperty(index));
             GetProperty(index)->DisconnectAllSrc();

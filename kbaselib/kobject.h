@@ -230,9 +230,10 @@ public:
     KProperty* FindPropertyByName(const char* name);
     /// Makes and lists a dynamic property; null when the type has no value or the object takes no user
     /// properties. A taken name gets a number, or gives the property that has it.
-    virtual KProperty* CreatePropertyFromType(const char* name, kPropertyType type, KDataType* dataType = nullptr,
-                                              bool animatable = false, bool user = false,
-                                              KProperty* referenced = nullptr, bool returnExisting = false);
+    virtual KProperty* CreatePropertyFromType(const char* name, kPropertyType type,
+                                              KDataType* dataType = nullptr, bool animatable = false,
+                                              bool user = false, KProperty* referenced = nullptr,
+                                              bool returnExisting = false);
     virtual int PropertyAddToList(KProperty* property);
     /// Takes the property off the list without destroying it.
     virtual bool PropertyIndexRemoveFromList(int index);
@@ -249,8 +250,8 @@ public:
     bool PropertyRemoveFromList(KProperty* property);
     bool PropertyDestroy(KProperty* property);
     /// Reuses a temporary property of the same kind, else makes one.
-    KProperty* CreateDynamicProperty(const char* name, kPropertyType type, KDataType* dataType, bool animatable,
-                                     bool* created = nullptr);
+    KProperty* CreateDynamicProperty(const char* name, kPropertyType type, KDataType* dataType,
+                                     bool animatable, bool* created = nullptr);
     KProperty* CreatePropertyFromPropInfo(KPropertyInfo* info, KProperty* referenced, bool returnExisting);
 
     int GetUserPropertyCount();
@@ -358,8 +359,7 @@ private:
     KString ComposeFullName(NameField prefix, NameField name);
     void AddToPropertyIndex(KProperty* property);
     void ForgetPropertyIndex();
-    template <typename Copy>
-    void TransferPlainPropertiesFrom(KObject& source, Copy copy);
+    template <typename Copy> void TransferPlainPropertiesFrom(KObject& source, Copy copy);
 
     KWorld* mWorld = nullptr;
     int mWorldIdentifier = -2;

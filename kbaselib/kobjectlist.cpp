@@ -17,8 +17,7 @@ bool KGenericObjectList::Notify(kObjectListEvent event, const HdlKObject& handle
     return (target ? target : this)->ListNotify(this, event, handle.Get(), index);
 }
 
-template <typename Change>
-int KGenericObjectList::Insert(const HdlKObject& handle, Change change) {
+template <typename Change> int KGenericObjectList::Insert(const HdlKObject& handle, Change change) {
     if (!Notify(kListAddBefore, handle, 0))
         return -1;
     const int index = change();

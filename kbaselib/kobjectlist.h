@@ -42,8 +42,7 @@ protected:
 private:
     bool Notify(kObjectListEvent event, const HdlKObject& handle, int index);
     HdlKObject GetFound(int index) const { return index >= 0 ? mHandles[index] : HdlNull; }
-    template <typename Change>
-    int Insert(const HdlKObject& handle, Change change);
+    template <typename Change> int Insert(const HdlKObject& handle, Change change);
 
     KArrayTemplate<HdlKObject> mHandles;
     /// The null handle stands for the list itself, which also takes over when the target is gone.
@@ -51,8 +50,7 @@ private:
 };
 
 /// The list as its users see it, with handles of one class.
-template <typename T>
-class KObjectListTemplate : public KGenericObjectList {
+template <typename T> class KObjectListTemplate : public KGenericObjectList {
 public:
     virtual T operator[](int index) const { return T(static_cast<const HdlKPlug&>(InternalGet(index))); }
     virtual int Add(const T& handle) { return InternalAdd(handle); }

@@ -62,10 +62,12 @@ void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
     int index = (isSrc ? from->GetSrcCount() : from->GetDstCount()) - 1;
     while (index >= 0) {
         KPlug* other = isSrc ? from->GetSrc(index) : from->GetDst(index);
-        const bool stays = isSrc ? fromOwner && !fromOwner->IsMergeableSrc(other) : other->Is(KEntity::ClassId);
+        const bool stays =
+            isSrc ? fromOwner && !fromOwner->IsMergeableSrc(other) : other->Is(KEntity::ClassId);
         if (!stays) {
             const bool connected = isSrc ? to->IsConnectedSrc(other) : to->IsConnectedDst(other);
-            const bool accepted = !target || (isSrc ? target->AcceptMergeSrc(other) : target->AcceptMergeDst(other));
+            const bool accepted =
+                !target || (isSrc ? target->AcceptMergeSrc(other) : target->AcceptMergeDst(other));
             if (IsBeingReplaced(other, info) || connected || !accepted)
                 isSrc ? from->DisconnectSrc(other) : from->DisconnectDst(other);
             else
@@ -86,8 +88,9 @@ bool KObject::SubstituteRelation(kRelation relation, KObject&, KObject& other, K
     MergeSide(side, this, &other, info);
     for (int i = 0; i < GetPropertyCount(); ++i) {
         KProperty* property = GetProperty(i);
-        KProperty* counterpart =
-            property->HasPlugFlags(kSubPlug) ? nullptr : other.FindPropertyByName(property->GetPropertyName());
+        KProperty* counterpart = property->HasPlugFlags(kSubPlug)
+                                     ? nullptr
+                                     : other.FindPropertyByName(property->GetPropertyName());
         if (counterpart)
             MergeSide(side, property, counterpart, info);
     }

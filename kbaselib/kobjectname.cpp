@@ -10,11 +10,12 @@ namespace ozaplugins_200602_KBaselib {
 
 namespace {
 
-/// Cuts the text before the last separator off the rest. The search steps over two characters at a time, so of
-/// several colons in a row the first ones count.
+/// Cuts the text before the last separator off the rest. The search steps over two characters at a time, so
+/// of several colons in a row the first ones count.
 KString CutBeforeLast(const char*& rest, const char* separator, int step) {
     const char* last = nullptr;
-    for (const char* found = std::strstr(rest, separator); found; found = std::strstr(found + step, separator))
+    for (const char* found = std::strstr(rest, separator); found;
+         found = std::strstr(found + step, separator))
         last = found;
     if (!last)
         return KString();
@@ -62,7 +63,8 @@ void ConcatPrefixes(KString& out, const char* parentPrefix, const char* ownPrefi
         out = KString(out.ToChars(), length - 1);
 }
 
-KString& KObject::ExtractUniqueChildPrefix(const KString& parentPath, const KString& childPrefix, KString& out) {
+KString& KObject::ExtractUniqueChildPrefix(const KString& parentPath, const KString& childPrefix,
+                                           KString& out) {
     // The longest leading part of the child's prefix that the parent path ends with.
     const char* path = parentPath;
     const char* prefix = childPrefix;
@@ -77,9 +79,7 @@ KString& KObject::ExtractUniqueChildPrefix(const KString& parentPath, const KStr
             --length;
     }
 
-    const KString rest(length == 0                       ? prefix
-                       : length < childPrefix.GetLen() ? prefix + length + 1
-                                                       : "");
+    const KString rest(length == 0 ? prefix : length < childPrefix.GetLen() ? prefix + length + 1 : "");
     return out = rest;
 }
 
@@ -91,7 +91,9 @@ void KObject::SetNameField(NameField field, const char* text) {
     delete previous;
 }
 
-const char* KObject::GetNameField(NameField field) const { return this->*field ? (this->*field)->ToChars() : ""; }
+const char* KObject::GetNameField(NameField field) const {
+    return this->*field ? (this->*field)->ToChars() : "";
+}
 
 const char* KObject::GetObjectName() { return GetNameField(&KObject::mName); }
 const char* KObject::GetObjectOriginalName() { return GetNameField(&KObject::mOriginalName); }
@@ -167,8 +169,8 @@ void KObject::RecursiveNotifyChildPrefixModification(const char* text, kPlugActi
     }
 }
 
-// Setting names. The texts told are copies: the given one may be the object's own, and the old one is replaced
-// before the last notification.
+// Setting names. The texts told are copies: the given one may be the object's own, and the old one is
+// replaced before the last notification.
 
 void KObject::SetObjectName(const char* name) {
     if (std::strcmp(name, GetObjectName()) == 0)
@@ -211,7 +213,8 @@ KString KObject::RemoveParentPrefix(const KString& prefix) {
 }
 
 void KObject::SetObjectPrefixName(const char* prefix) {
-    if (std::strcmp(prefix, GetObjectPrefixName()) == 0 && std::strcmp(prefix, GetObjectOriginalPrefixName()) == 0)
+    if (std::strcmp(prefix, GetObjectPrefixName()) == 0 &&
+        std::strcmp(prefix, GetObjectOriginalPrefixName()) == 0)
         return;
     const KString given(prefix);
     const KString oldPrefix(GetObjectPrefixName());

@@ -49,8 +49,8 @@ bool KObject::IsInReplace(KPlug* plug, KPlug* other) {
 bool KObject::NotifyConnection(kPlugAction action, KPlug* plug, KObject* other, int index) {
     if (!other) {
         if (action == kPlugChangeBegin || action == kPlugChangeEnd)
-            return ObjectTreeNotify(plug, action == kPlugChangeBegin ? kListChangeBegin : kListChangeEnd, nullptr,
-                                    index);
+            return ObjectTreeNotify(plug, action == kPlugChangeBegin ? kListChangeBegin : kListChangeEnd,
+                                    nullptr, index);
         return true;
     }
 

@@ -100,7 +100,9 @@ bool KObject::PropertyIndexDestroy(int index) {
     return true;
 }
 
-bool KObject::PropertyDestroy(KProperty* property) { return PropertyIndexDestroy(mProperties.Find(property)); }
+bool KObject::PropertyDestroy(KProperty* property) {
+    return PropertyIndexDestroy(mProperties.Find(property));
+}
 
 void KObject::DestructProperties() {
     int index = GetPropertyCount() - 1;
@@ -170,7 +172,8 @@ KProperty* KObject::CreateDynamicProperty(const char* name, kPropertyType type, 
     return CreatePropertyFromType(name, type, dataType, animatable);
 }
 
-KProperty* KObject::CreatePropertyFromPropInfo(KPropertyInfo* info, KProperty* referenced, bool returnExisting) {
+KProperty* KObject::CreatePropertyFromPropInfo(KPropertyInfo* info, KProperty* referenced,
+                                               bool returnExisting) {
     KProperty* property = CreatePropertyFromType(
         info->GetName(), info->Type, info->DataType, info->GetFlag(KPropertyInfo::kAnimatable),
         info->GetFlag(KPropertyInfo::kUserProperty), referenced, returnExisting);
@@ -209,9 +212,10 @@ KProperty* KObject::AddUserReferenceProperty(KProperty* property, const char* na
 
     KObject* owner = property->GetOwnerObject();
     const KString fullName =
-        name ? KString(name) : KString(owner ? owner->GetObjectName() : "") + "." + property->GetPropertyName();
-    KProperty* reference =
-        CreatePropertyFromType(fullName, kPropertyReference, nullptr, property->IsAnimatable(), true, property);
+        name ? KString(name)
+             : KString(owner ? owner->GetObjectName() : "") + "." + property->GetPropertyName();
+    KProperty* reference = CreatePropertyFromType(fullName, kPropertyReference, nullptr,
+                                                  property->IsAnimatable(), true, property);
     if (!reference)
         return nullptr;
     if (!reference->IsConnectedSrc(property)) {
@@ -231,9 +235,9 @@ KProperty* KObject::CloneUserProperty(KProperty* property) {
     const bool animatable = property->IsAnimatable();
     KDataType* dataType = animatable ? property->GetPropertyDataType() : nullptr;
     KProperty* clone = CreatePropertyFromType(
-        property->GetPropertyName(), animatable ? DataTypeToPropertyType(dataType) : property->GetPropertyType(),
-        dataType, animatable, property->IsUserProperty(),
-        property->IsReferenceProperty() ? property->GetRefProperty() : nullptr);
+        property->GetPropertyName(),
+        animatable ? DataTypeToPropertyType(dataType) : property->GetPropertyType(), dataType, animatable,
+        property->IsUserProperty(), property->IsReferenceProperty() ? property->GetRefProperty() : nullptr);
     if (clone)
         clone->SetPropertyMinMax(property->GetPropertyMin(), property->GetPropertyMax());
     return clone;
@@ -274,8 +278,7 @@ void KObject::TransferPropertiesFrom(KObject& source, kPropertiesTransferType ki
 }
 
 /// Position by position; where the names differ, the name decides.
-template <typename Copy>
-void KObject::TransferPlainPropertiesFrom(KObject& source, Copy copy) {
+template <typename Copy> void KObject::TransferPlainPropertiesFrom(KObject& source, Copy copy) {
     if (&source == this || !Is(source.GetClassId()))
         return;
     for (int i = 0; i < std::min(GetPropertyCount(), source.GetPropertyCount()); ++i) {

@@ -174,14 +174,11 @@ KString KFullPath(const char* path) {
     return KCleanPath(Join(View(KGetCurrentDirectory()), path).c_str());
 }
 
-// The directories above a file, from the root or from the drive.
-static std::vector<std::string_view> SplitDirectories(std::string_view path) {
-    return SplitNames(path.substr(0, FindFileName(path)));
-}
-
-static std::string FromCurrentDirectory(std::string_view path) {
+// The directory of a file, from the root or from the drive, so that names in it can be compared.
+static KString ExtractFullDirectory(std::string_view path) {
     const bool isRooted = !path.empty() && (IsSeparator(path[0]) || GetDriveLength(path) > 0);
-    return isRooted ? std::string(path) : Join(View(KGetCurrentDirectory()), path);
+    const std::string directory(path.substr(0, FindFileName(path)));
+    return KCleanPath((isRooted ? directory : Join(View(KGetCurrentDirectory()), directory)).c_str());
 }
 
 KString GetRelativePath(const char* reference, const char* target) {
@@ -189,10 +186,10 @@ KString GetRelativePath(const char* reference, const char* target) {
     if (!target || !*target || drive != View(reference).substr(0, GetDriveLength(View(reference))))
         return target;
 
-    const std::string referencePath = FromCurrentDirectory(View(reference));
-    const std::string targetPath = FromCurrentDirectory(target);
-    const auto from = SplitDirectories(referencePath);
-    const auto to = SplitDirectories(targetPath);
+    const KString referenceDirectory = ExtractFullDirectory(View(reference));
+    const KString targetDirectory = ExtractFullDirectory(target);
+    const auto from = SplitNames(View(referenceDirectory));
+    const auto to = SplitNames(View(targetDirectory));
     const auto [firstUp, firstDown] = std::mismatch(from.begin(), from.end(), to.begin(), to.end());
 
     std::string relative;

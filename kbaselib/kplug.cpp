@@ -44,7 +44,8 @@ void KConnectionList::InsertAt(kConnectionSide side, int index, KPlug* plug, kCo
     if (index < 0 || index > mCounts[side])
         return;
 
-    // Half as much again, so that a scene's root takes a hundred thousand children without copying them each time.
+    // Half as much again, so that a scene's root takes a hundred thousand children without copying them each
+    // time.
     const int total = GetTotal();
     if (total == mCapacity) {
         mCapacity += std::max(2, mCapacity / 2);
@@ -324,19 +325,20 @@ void KPlug::FreeInactiveHandlers() {
     }
 }
 
-bool KPlug::ExternalPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
-                                   const void* previous, int value) {
+bool KPlug::ExternalPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
+                                   const void* data, const void* previous, int value) {
     return CallExternalHandlers(&ExternalHandler::Data, callstack, action, plug, data, previous, value);
 }
 
-bool KPlug::ExternalPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
-                                    const void* previous, int value) {
+bool KPlug::ExternalPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
+                                    const void* data, const void* previous, int value) {
     return CallExternalHandlers(&ExternalHandler::State, callstack, action, plug, data, previous, value);
 }
 
 bool KPlug::ExternalPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
                                KPlug* other, kConnectionType type, KPlug* extra) {
-    return CallExternalHandlers(&ExternalHandler::Connection, callstack, action, plug, index, other, type, extra);
+    return CallExternalHandlers(&ExternalHandler::Connection, callstack, action, plug, index, other, type,
+                                extra);
 }
 
 } // namespace ozaplugins_200602_KBaselib

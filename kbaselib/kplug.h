@@ -152,10 +152,10 @@ private:
 
 /// A node of the connection graph on which the object model stands: every object and every property is one.
 ///
-/// A plug has sources, which are connected into it, and destinations, which it is connected to. It may be owned
-/// by another plug, as a property is by its object, and passes its notifications up to its owner. Both ends are
-/// asked before a connection is made, and told before and after every change; a handler may change or destroy
-/// plugs itself. Expected refusals answer false and leave the graph as it was.
+/// A plug has sources, which are connected into it, and destinations, which it is connected to. It may be
+/// owned by another plug, as a property is by its object, and passes its notifications up to its owner. Both
+/// ends are asked before a connection is made, and told before and after every change; a handler may change
+/// or destroy plugs itself. Expected refusals answer false and leave the graph as it was.
 ///
 /// A destructor of a derived class calls DestructOnce() first, so that the destruction is announced while the
 /// whole object still exists.
@@ -173,7 +173,8 @@ public:
         kOneWay = 0x04,
         kSubPlug = 0x08,
         kOwnedSubPlug = 0x10,
-        /// Set on every new plug. The owner of a member or stack object clears it, and Destroy leaves it alone.
+        /// Set on every new plug. The owner of a member or stack object clears it, and Destroy leaves it
+        /// alone.
         kDeletable = 0x20,
         kDestructed = 0x40,
     };
@@ -216,10 +217,11 @@ public:
                                 const void* previous, int value);
     virtual bool PlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                                  const void* previous, int value);
-    virtual bool PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
-                            kConnectionType type, KPlug* extra);
+    virtual bool PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
+                            KPlug* other, kConnectionType type, KPlug* extra);
 
-    /// Called after a connection of the plug was cut; a plug that makes no sense without it may destroy itself.
+    /// Called after a connection of the plug was cut; a plug that makes no sense without it may destroy
+    /// itself.
     virtual void PlugCleanUp(KPlug* plug);
 
     virtual bool SetOwnerPlug(KPlug* owner);
@@ -310,7 +312,8 @@ public:
     KHdlEntry* GetPlugHdl();
 
     // External handlers hear the notifications that end at a plug without owner.
-    using PlugDataHandler = bool (KPlug::*)(KPlugCallstack*, kPlugAction, KPlug*, const void*, const void*, int);
+    using PlugDataHandler = bool (KPlug::*)(KPlugCallstack*, kPlugAction, KPlug*, const void*, const void*,
+                                            int);
     using PlugStateHandler = PlugDataHandler;
     using PlugConnectionHandler = bool (KPlug::*)(KPlugCallstack*, kPlugAction, KPlug*, int, KPlug*,
                                                   kConnectionType, KPlug*);
@@ -321,8 +324,8 @@ public:
                                 const void* previous, int value);
     bool ExternalPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                                  const void* previous, int value);
-    bool ExternalPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
-                            kConnectionType type, KPlug* extra);
+    bool ExternalPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
+                            KPlug* other, kConnectionType type, KPlug* extra);
 
     // A record of the connections, from which they can be made again.
     void AllocConnections();

@@ -9,7 +9,9 @@ namespace {
 kConnectionSide GetOtherSide(kConnectionSide side) { return side == kSrcSide ? kDstSide : kSrcSide; }
 
 /// A sub-plug is only a view: its owner has the connections.
-KPlug* GetConnectedPlug(KPlug* plug) { return plug->HasPlugFlags(KPlug::kSubPlug) ? plug->GetOwnerPlug() : plug; }
+KPlug* GetConnectedPlug(KPlug* plug) {
+    return plug->HasPlugFlags(KPlug::kSubPlug) ? plug->GetOwnerPlug() : plug;
+}
 
 } // namespace
 
@@ -99,8 +101,12 @@ bool KPlug::Request(kConnectionSide side, KPlug* candidate, kConnectionType type
 bool KPlug::IsValidSrc(const KPlug* candidate, kConnectionType) const { return Accepts(kSrcSide, candidate); }
 bool KPlug::IsValidDst(const KPlug* candidate, kConnectionType) const { return Accepts(kDstSide, candidate); }
 
-bool KPlug::RequestValidSrc(KPlug* candidate, kConnectionType type) { return Request(kSrcSide, candidate, type); }
-bool KPlug::RequestValidDst(KPlug* candidate, kConnectionType type) { return Request(kDstSide, candidate, type); }
+bool KPlug::RequestValidSrc(KPlug* candidate, kConnectionType type) {
+    return Request(kSrcSide, candidate, type);
+}
+bool KPlug::RequestValidDst(KPlug* candidate, kConnectionType type) {
+    return Request(kDstSide, candidate, type);
+}
 
 // Connecting.
 
@@ -287,8 +293,12 @@ void KPlug::CutConnection(KPlug* source, KPlug* destination) {
 }
 
 void KPlug::DisconnectAllOf(kConnectionSide side, KPlugFilter* filter, const KPlug* except) {
-    CleanUpDelay delay(this);
+    // Most plugs are properties without connections.
     int index = mConnections.GetCount(side) - 1;
+    if (index < 0)
+        return;
+
+    CleanUpDelay delay(this);
     while (index >= 0) {
         KPlug* other = mConnections.GetPlug(side, index);
         if (other != except && (!filter || filter->Is(other)))
@@ -334,7 +344,8 @@ void KPlug::NotifyReplace(KPlug* source, KPlug* destination, KPlug* replacement,
         KPlugWatch watch(plug);
         plug->Notify(action, -1, other, kConnectionDefault, replacement);
         for (int i = 0; watch.IsAlive() && plug->mSubPlugs && i < plug->mSubPlugs->GetCount(); ++i)
-            (*plug->mSubPlugs)[i]->PlugNotify(nullptr, action, plug, -1, other, kConnectionDefault, replacement);
+            (*plug->mSubPlugs)[i]->PlugNotify(nullptr, action, plug, -1, other, kConnectionDefault,
+                                              replacement);
     };
     KPlugWatch sourceWatch(source);
     notify(destination, begin ? kPlugReplaceOfDstBegin : kPlugReplaceOfDstEnd, source);
@@ -387,7 +398,9 @@ bool KPlug::ReplaceAt(kConnectionSide side, int index, KPlug* newPlug) {
 }
 
 bool KPlug::ReplaceSrcAt(int index, KPlug* newSource) { return ReplaceAt(kSrcSide, index, newSource); }
-bool KPlug::ReplaceDstAt(int index, KPlug* newDestination) { return ReplaceAt(kDstSide, index, newDestination); }
+bool KPlug::ReplaceDstAt(int index, KPlug* newDestination) {
+    return ReplaceAt(kDstSide, index, newDestination);
+}
 
 // Moving.
 
@@ -402,7 +415,8 @@ bool KPlug::MoveSrcAt(int from, int to) {
 bool KPlug::MoveSrcAt(KPlug* plug, KPlug* atPlug) { return MoveSrcAt(FindSrc(plug), FindSrc(atPlug)); }
 
 bool KPlug::InternalMoveSrcBefore(int from, int before) {
-    if (!GetEntryAt(kSrcSide, from) || before < 0 || before > GetSrcCount() || before == from || before == from + 1)
+    if (!GetEntryAt(kSrcSide, from) || before < 0 || before > GetSrcCount() || before == from ||
+        before == from + 1)
         return false;
 
     KPlug* plug = GetSrc(from);

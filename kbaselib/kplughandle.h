@@ -71,8 +71,7 @@ private:
 };
 
 /// A handle of an object of a known class.
-template <typename T>
-class HdlKObjectTemplate : public HdlKPlug {
+template <typename T> class HdlKObjectTemplate : public HdlKPlug {
 public:
     HdlKObjectTemplate() = default;
     HdlKObjectTemplate(T* object) : HdlKPlug(object) {}

@@ -16,8 +16,9 @@ using ozaplugins_200602::OzaSdkMalloc;
 K_DEFINE_CLASS(KProperty, KPlug)
 
 constinit const char* const kPropertyTypeNames[kPropertyTypeCount + 1] = {
-    "unknown", "int",        "bool",     "float",    "double",   "charptr",   "enum",   "KTime",     "KString", "object",
-    "event",   "stringlist", "Vector4D", "Vector3D", "ColorRGB", "ColorRGBA", "Action", "Reference", nullptr,
+    "unknown",  "int",       "bool",   "float",     "double",     "charptr",  "enum",
+    "KTime",    "KString",   "object", "event",     "stringlist", "Vector4D", "Vector3D",
+    "ColorRGB", "ColorRGBA", "Action", "Reference", nullptr,
 };
 
 // The description.
@@ -65,7 +66,8 @@ char* CopyText(const char* text) {
 
 void KPropertyInfo::CopyPropertyNameFiltred(const char* name) {
     char* copy = CopyText(name);
-    *std::remove_if(copy, copy + std::strlen(copy), [](char c) { return !PropertyNameCharIsValid(c); }) = '\0';
+    *std::remove_if(copy, copy + std::strlen(copy), [](char c) { return !PropertyNameCharIsValid(c); }) =
+        '\0';
     mName = copy;
 }
 
@@ -137,8 +139,7 @@ bool KProperty::SetPropertyReferenceSource(KProperty* source) { return ConnectSr
 namespace {
 
 /// Calls the function with a null pointer to the value type of a property type; false for one without value.
-template <typename Function>
-bool WithValueType(kPropertyType type, Function function) {
+template <typename Function> bool WithValueType(kPropertyType type, Function function) {
     switch (type) {
     case kPropertyInt:
     case kPropertyEnum:
@@ -206,15 +207,19 @@ kPropertyType KProperty::GetPropertyTypeFromTypeName(const char* name) {
 }
 
 bool KProperty::IsNumeric(kPropertyType type) {
-    return (type >= kPropertyInt && type <= kPropertyDouble) || type == kPropertyEnum || type == kPropertyAction;
+    return (type >= kPropertyInt && type <= kPropertyDouble) || type == kPropertyEnum ||
+           type == kPropertyAction;
 }
 
-bool KProperty::IsVector(kPropertyType type) { return type >= kPropertyVector4D && type <= kPropertyColorRGBA; }
+bool KProperty::IsVector(kPropertyType type) {
+    return type >= kPropertyVector4D && type <= kPropertyColorRGBA;
+}
 
 KDataType* KProperty::GetPropertyDataType() const {
     if (mInfo.DataType)
         return mInfo.DataType;
-    const bool hasDefault = mInfo.Type == kPropertyDouble || mInfo.Type == kPropertyTime || IsVector(mInfo.Type);
+    const bool hasDefault =
+        mInfo.Type == kPropertyDouble || mInfo.Type == kPropertyTime || IsVector(mInfo.Type);
     return hasDefault ? PropertyTypeToDataType(mInfo.Type) : nullptr;
 }
 
@@ -225,11 +230,16 @@ kPropertyType DataTypeToPropertyType(KDataType* dataType) {
     const struct {
         KDataType* DataType;
         kPropertyType Type;
-    } exact[] = {{KDataTypeAction::DataType, kPropertyAction},   {KDataTypeBool::DataType, kPropertyBool},
-                 {KDataTypeInteger::DataType, kPropertyInt},     {KDataTypeColor::DataType, kPropertyColorRGB},
-                 {KDataTypeEnum::DataType, kPropertyEnum},       {KDataTypeColorAndAlpha::DataType, kPropertyColorRGBA}},
-      byBase[] = {{KDataTypeTime::DataType, kPropertyTime},       {KDataTypeNumber::DataType, kPropertyDouble},
-                  {KDataTypeVector::DataType, kPropertyVector3D}, {KDataTypeVector4::DataType, kPropertyVector4D}};
+    } exact[] = {{KDataTypeAction::DataType, kPropertyAction},
+                 {KDataTypeBool::DataType, kPropertyBool},
+                 {KDataTypeInteger::DataType, kPropertyInt},
+                 {KDataTypeColor::DataType, kPropertyColorRGB},
+                 {KDataTypeEnum::DataType, kPropertyEnum},
+                 {KDataTypeColorAndAlpha::DataType, kPropertyColorRGBA}},
+      byBase[] = {{KDataTypeTime::DataType, kPropertyTime},
+                  {KDataTypeNumber::DataType, kPropertyDouble},
+                  {KDataTypeVector::DataType, kPropertyVector3D},
+                  {KDataTypeVector4::DataType, kPropertyVector4D}};
     for (const auto& row : exact) {
         if (row.DataType == dataType)
             return row.Type;

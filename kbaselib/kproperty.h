@@ -58,12 +58,10 @@ using KPropertyAsStringFunc = const char* (KPlug::*)(int);
 
 /// The getter, setter or text function of a class, in the form in which a property keeps it. A getter returns
 /// the value and takes nothing; a setter takes the value and returns nothing.
-template <typename Owner, typename Value>
-KPropertyAccessor KPropertyGetter(Value (Owner::*getter)()) {
+template <typename Owner, typename Value> KPropertyAccessor KPropertyGetter(Value (Owner::*getter)()) {
     return std::bit_cast<KPropertyAccessor>(static_cast<Value (KPlug::*)()>(getter));
 }
-template <typename Owner, typename Value>
-KPropertyAccessor KPropertySetter(void (Owner::*setter)(Value)) {
+template <typename Owner, typename Value> KPropertyAccessor KPropertySetter(void (Owner::*setter)(Value)) {
     return std::bit_cast<KPropertyAccessor>(static_cast<void (KPlug::*)(Value)>(setter));
 }
 
@@ -97,8 +95,8 @@ public:
     const char* GetName() const { return mName; }
     /// Keeps the caller's text, which has to outlive the property.
     void SetName(const char* name);
-    /// Keeps a copy without double quotes, which no stored name may hold. A property that already stands in its
-    /// object's list is renamed with KProperty::SetPropertyName.
+    /// Keeps a copy without double quotes, which no stored name may hold. A property that already stands in
+    /// its object's list is renamed with KProperty::SetPropertyName.
     void SetAllocatedName(const char* name);
     /// As SetAllocatedName, but leaves the previous name and the flag alone.
     void CopyPropertyNameFiltred(const char* name);
@@ -111,8 +109,7 @@ public:
 
     /// The owner's operation that turns an enumeration value into text; null removes it.
     void SetAsStringFunc(KPropertyAsStringFunc function);
-    template <typename Owner>
-    void SetAsStringFunc(const char* (Owner::*function)(int)) {
+    template <typename Owner> void SetAsStringFunc(const char* (Owner::*function)(int)) {
         SetAsStringFunc(static_cast<KPropertyAsStringFunc>(function));
     }
     KPropertyAsStringFunc GetAsStringFunc() const { return mAsStringFunc; }
@@ -141,10 +138,10 @@ private:
 /// One named, typed and possibly animatable value of an object.
 ///
 /// Static properties are members of their object's class; the object declares them in one table (see
-/// kpropertytable.h), and their names are the table's texts. Dynamic properties are made at run time, own a copy
-/// of their name and are destroyed by their object. The value lives in KPropertyTemplate; this class reaches it
-/// through GetData and SetData and converts. What does not apply to a type does nothing and answers false, 0 or
-/// null.
+/// kpropertytable.h), and their names are the table's texts. Dynamic properties are made at run time, own a
+/// copy of their name and are destroyed by their object. The value lives in KPropertyTemplate; this class
+/// reaches it through GetData and SetData and converts. What does not apply to a type does nothing and
+/// answers false, 0 or null.
 class KProperty : public KPlug {
     K_DECLARE_CLASS(KProperty, KPlug)
 public:
@@ -156,7 +153,8 @@ public:
 
     // Binding.
 
-    /// Binds a static property to its owner, which then lists it with PropertyAddToList. The name is not copied.
+    /// Binds a static property to its owner, which then lists it with PropertyAddToList. The name is not
+    /// copied.
     void SetPropertyInfo(const char* name, KObject* owner, KPropertyAccessor getter = nullptr,
                          KPropertyAccessor setter = nullptr);
     void SetPropertyInfo(const char* name, kPropertyType type);
@@ -228,7 +226,8 @@ public:
     virtual bool AsDoubleBuffer(double* buffer);
     virtual bool SetDoubleBuffer(const double* buffer);
     virtual void SetPropertyName(const char* name, bool validate);
-    virtual void GetData(void* value, int index = 0, KEvaluateInfo* info = nullptr, KWorldState* state = nullptr);
+    virtual void GetData(void* value, int index = 0, KEvaluateInfo* info = nullptr,
+                         KWorldState* state = nullptr);
     virtual void SetData(const void* value, int index = 0, KEvaluateInfo* info = nullptr,
                          KWorldState* state = nullptr);
     KString AsString();
@@ -255,7 +254,8 @@ public:
     // Copying.
 
     /// A new dynamic property like this one in another object, without value and label; null when this one is
-    /// animatable or has a type without value. When the name is taken, numbers are appended one after the other.
+    /// animatable or has a type without value. When the name is taken, numbers are appended one after the
+    /// other.
     virtual KProperty* ClonePropertyTo(KObject* object);
     virtual void CopyConnectionsFrom(KProperty* source);
     /// Copies the value of a property of the same type.
@@ -270,8 +270,7 @@ private:
 
     void NotifyAttributesChanged();
     void ReleaseEnumStringList();
-    template <typename T>
-    T Read(T value);
+    template <typename T> T Read(T value);
 
     KPropertyInfo mInfo;
     std::uint32_t mPropertyFlags = 0;

@@ -10,7 +10,8 @@ void KPropertyList::ClearListData() {}
 bool KPropertyList::BeginChangeListData() { return true; }
 void KPropertyList::EndChangeListData() {}
 
-bool KPropertyObjectList_Abstract::AreEqual(KPropertyObjectList_Abstract& a, KPropertyObjectList_Abstract& b) {
+bool KPropertyObjectList_Abstract::AreEqual(KPropertyObjectList_Abstract& a,
+                                            KPropertyObjectList_Abstract& b) {
     const int count = a.GetCount();
     if (count != b.GetCount())
         return false;
@@ -112,7 +113,8 @@ void KPropertyObjectList::SetContentSpec(int contentValue, int classId) {
     mContentValue = contentValue;
     mContentClassId = classId;
     KPlugFilter* filter = KPlug_GetFilter(classId);
-    SetFilter(filter ? filter : KPlug_GetFilter(K_CLASS_ANY), HasPlugFlags(kSubPlug) ? kSubPlugType : kPlugType);
+    SetFilter(filter ? filter : KPlug_GetFilter(K_CLASS_ANY),
+              HasPlugFlags(kSubPlug) ? kSubPlugType : kPlugType);
 }
 
 void KPropertyObjectList::GetContentSpec(int& contentValue, int& classId) {

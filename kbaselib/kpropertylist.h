@@ -5,8 +5,8 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-/// A property that holds a list instead of a value. The operations on raw list data are there for other kinds of
-/// list; object lists have an interface of their own.
+/// A property that holds a list instead of a value. The operations on raw list data are there for other kinds
+/// of list; object lists have an interface of their own.
 class KPropertyList : public KProperty {
 public:
     KPropertyList() { GetPropertyInfo()->ModifyFlag(KPropertyInfo::kPropertyList, true); }
@@ -40,12 +40,14 @@ public:
 
     /// Whether both hold the same objects in the same order.
     static bool AreEqual(KPropertyObjectList_Abstract& a, KPropertyObjectList_Abstract& b);
-    static void CopyPropertyList(KPropertyObjectList_Abstract& destination, KPropertyObjectList_Abstract& source);
-    static void CopyContentSpec(KPropertyObjectList_Abstract& destination, KPropertyObjectList_Abstract& source);
+    static void CopyPropertyList(KPropertyObjectList_Abstract& destination,
+                                 KPropertyObjectList_Abstract& source);
+    static void CopyContentSpec(KPropertyObjectList_Abstract& destination,
+                                KPropertyObjectList_Abstract& source);
 };
 
-/// A list of objects that are connected to the property itself: its sources, or its destinations when it accepts
-/// no sources. The list does not own them, and an object that dies leaves it.
+/// A list of objects that are connected to the property itself: its sources, or its destinations when it
+/// accepts no sources. The list does not own them, and an object that dies leaves it.
 class KPropertyObjectList : public KPropertyObjectList_Abstract {
     K_DECLARE_CLASS(KPropertyObjectList, KProperty)
 public:
@@ -101,8 +103,7 @@ private:
 };
 
 /// A plug whose sources are of one type.
-template <typename T>
-class KPlugListTemplate : public KPlugList {
+template <typename T> class KPlugListTemplate : public KPlugList {
 public:
     T* Get(int index) { return static_cast<T*>(GetSrc(index)); }
     T* Get(int index, int classId) { return static_cast<T*>(GetSrc(index, classId)); }

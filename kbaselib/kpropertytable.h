@@ -9,8 +9,8 @@ namespace ozaplugins_200602_KBaselib {
 
 /// One row of a class's property list.
 ///
-/// A class lists its properties in one table, in the order in which files store them, and declares them all in
-/// its constructor. A property named Crop is a member Crop with the accessors CropGet and CropSet; an
+/// A class lists its properties in one table, in the order in which files store them, and declares them all
+/// in its constructor. A property named Crop is a member Crop with the accessors CropGet and CropSet; an
 /// enumeration has CropAsString too:
 ///
 ///     const KPropertyRow kProperties[] = {
@@ -44,8 +44,7 @@ struct KPropertyRow {
     constexpr KPropertyRow ReadOnly() const { return WithFlags(kPropertyFlagReadOnly); }
 };
 
-template <typename Owner, typename Property>
-Owner KMemberOwner(Property Owner::*);
+template <typename Owner, typename Property> Owner KMemberOwner(Property Owner::*);
 
 /// A member with a getter, and with a setter and a text function where there are any (null otherwise).
 template <auto Member, auto Getter, auto Setter, auto AsString>
@@ -68,8 +67,7 @@ KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
 }
 
 /// A list of objects of one class, which are connected into it.
-template <auto Member>
-KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner) {
+template <auto Member> KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner) {
     using Owner = decltype(KMemberOwner(Member));
     KPropertyObjectList& list = static_cast<Owner&>(owner).*Member;
     list.SetPropertyInfo(row.Name, &owner);
@@ -84,31 +82,33 @@ KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner) {
 /// A dynamic property whose value is animated.
 KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner);
 
-#define K_PROPERTY(Class, Name)                                                                                  \
-    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                                 \
-        #Name, ::ozaplugins_200602_KBaselib::KDeclareMember<&Class::Name, &Class::Name##Get, &Class::Name##Set,  \
-                                                            nullptr>                                             \
+#define K_PROPERTY(Class, Name)                                                                              \
+    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
+#Name, ::ozaplugins_200602_KBaselib::KDeclareMember < &Class::Name, &Class::Name##Get,               \
+            &Class::Name##Set, nullptr>                                                                      \
     }
-#define K_ENUM_PROPERTY(Class, Name)                                                                             \
-    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                                 \
-        #Name, ::ozaplugins_200602_KBaselib::KDeclareMember<&Class::Name, &Class::Name##Get, &Class::Name##Set,  \
-                                                            &Class::Name##AsString>                              \
+#define K_ENUM_PROPERTY(Class, Name)                                                                         \
+    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
+#Name, ::ozaplugins_200602_KBaselib::KDeclareMember < &Class::Name, &Class::Name##Get,               \
+            &Class::Name##Set, &Class::Name##AsString>                                                       \
     }
-#define K_READ_ONLY_PROPERTY(Class, Name)                                                                        \
-    ::ozaplugins_200602_KBaselib::KPropertyRow{                                                                  \
-        #Name, ::ozaplugins_200602_KBaselib::KDeclareMember<&Class::Name, &Class::Name##Get, nullptr, nullptr>}  \
+#define K_READ_ONLY_PROPERTY(Class, Name)                                                                    \
+    ::ozaplugins_200602_KBaselib::KPropertyRow{                                                              \
+        #Name,                                                                                               \
+        ::ozaplugins_200602_KBaselib::KDeclareMember<&Class::Name, &Class::Name##Get, nullptr, nullptr>}     \
         .ReadOnly()
-#define K_OBJECT_LIST_PROPERTY(Class, Name, ContentValue, ContentClass)                                          \
-    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                                 \
-        #Name, ::ozaplugins_200602_KBaselib::KDeclareObjectList<&Class::Name>, nullptr, 0, 0, ContentValue,      \
-            &ContentClass::ClassId                                                                               \
+#define K_OBJECT_LIST_PROPERTY(Class, Name, ContentValue, ContentClass)                                      \
+    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
+#Name, ::ozaplugins_200602_KBaselib::KDeclareObjectList < &Class::Name>, nullptr, 0, 0,              \
+            ContentValue, &ContentClass::ClassId                                                             \
     }
-#define K_ANIMATED_PROPERTY(Name, DataTypeName)                                                                  \
-    ::ozaplugins_200602_KBaselib::KPropertyRow { Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, DataTypeName }
+#define K_ANIMATED_PROPERTY(Name, DataTypeName)                                                              \
+    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
+        Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, DataTypeName                                   \
+    }
 
 /// Declares the properties of one table, in its order.
-template <std::size_t Count>
-void DeclareProperties(KObject& owner, const KPropertyRow (&rows)[Count]) {
+template <std::size_t Count> void DeclareProperties(KObject& owner, const KPropertyRow (&rows)[Count]) {
     for (const KPropertyRow& row : rows) {
         KProperty* property = row.Declare(row, owner);
         if (row.InfoFlags)

@@ -9,18 +9,16 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-/// What differs between the value types: the type's number, how a new value starts, and what a copy of a value
-/// copies. Enumerations are kept as integers and have no number of their own.
-template <typename T>
-struct KPropertyTraits {
+/// What differs between the value types: the type's number, how a new value starts, and what a copy of a
+/// value copies. Enumerations are kept as integers and have no number of their own.
+template <typename T> struct KPropertyTraits {
     static_assert(std::is_enum_v<T> && sizeof(T) == sizeof(std::int32_t));
     static constexpr kPropertyType kType = kPropertyUnknown;
     static T GetDefault() { return T(); }
     static void Copy(void* target, const void* source) { std::memcpy(target, source, sizeof(T)); }
 };
 
-template <typename T, kPropertyType Type>
-struct KPlainPropertyTraits {
+template <typename T, kPropertyType Type> struct KPlainPropertyTraits {
     static constexpr kPropertyType kType = Type;
     static T GetDefault() { return T(); }
     static void Copy(void* target, const void* source) {
@@ -29,8 +27,7 @@ struct KPlainPropertyTraits {
 };
 
 /// A vector's copy writes only the components that mean something.
-template <typename T, kPropertyType Type, int Components>
-struct KVectorPropertyTraits {
+template <typename T, kPropertyType Type, int Components> struct KVectorPropertyTraits {
     static constexpr kPropertyType kType = Type;
     static T GetDefault() {
         T value;
@@ -38,46 +35,35 @@ struct KVectorPropertyTraits {
         std::memcpy(static_cast<void*>(&value), components, sizeof(components));
         return value;
     }
-    static void Copy(void* target, const void* source) { std::memcpy(target, source, Components * sizeof(double)); }
+    static void Copy(void* target, const void* source) {
+        std::memcpy(target, source, Components * sizeof(double));
+    }
 };
 
-template <>
-struct KPropertyTraits<int> : KPlainPropertyTraits<int, kPropertyInt> {};
-template <>
-struct KPropertyTraits<bool> : KPlainPropertyTraits<bool, kPropertyBool> {};
-template <>
-struct KPropertyTraits<float> : KPlainPropertyTraits<float, kPropertyFloat> {};
-template <>
-struct KPropertyTraits<double> : KPlainPropertyTraits<double, kPropertyDouble> {};
-template <>
-struct KPropertyTraits<const char*> : KPlainPropertyTraits<const char*, kPropertyCharptr> {};
-template <>
-struct KPropertyTraits<KTime> : KPlainPropertyTraits<KTime, kPropertyTime> {};
-template <>
-struct KPropertyTraits<KString> : KPlainPropertyTraits<KString, kPropertyString> {};
-template <>
-struct KPropertyTraits<KObject*> : KPlainPropertyTraits<KObject*, kPropertyObject> {};
-template <>
-struct KPropertyTraits<KgeTVector> : KVectorPropertyTraits<KgeTVector, kPropertyVector3D, 3> {};
+template <> struct KPropertyTraits<int> : KPlainPropertyTraits<int, kPropertyInt> {};
+template <> struct KPropertyTraits<bool> : KPlainPropertyTraits<bool, kPropertyBool> {};
+template <> struct KPropertyTraits<float> : KPlainPropertyTraits<float, kPropertyFloat> {};
+template <> struct KPropertyTraits<double> : KPlainPropertyTraits<double, kPropertyDouble> {};
+template <> struct KPropertyTraits<const char*> : KPlainPropertyTraits<const char*, kPropertyCharptr> {};
+template <> struct KPropertyTraits<KTime> : KPlainPropertyTraits<KTime, kPropertyTime> {};
+template <> struct KPropertyTraits<KString> : KPlainPropertyTraits<KString, kPropertyString> {};
+template <> struct KPropertyTraits<KObject*> : KPlainPropertyTraits<KObject*, kPropertyObject> {};
+template <> struct KPropertyTraits<KgeTVector> : KVectorPropertyTraits<KgeTVector, kPropertyVector3D, 3> {};
 template <>
 struct KPropertyTraits<KgeRGBVector> : KVectorPropertyTraits<KgeRGBVector, kPropertyColorRGB, 3> {};
 template <>
 struct KPropertyTraits<KgeRGBAVector> : KVectorPropertyTraits<KgeRGBAVector, kPropertyColorRGBA, 4> {};
-template <>
-struct KPropertyTraits<KProperty*> : KPlainPropertyTraits<KProperty*, kPropertyReference> {};
+template <> struct KPropertyTraits<KProperty*> : KPlainPropertyTraits<KProperty*, kPropertyReference> {};
 
 /// The type's number; the argument only names the type.
-template <typename T>
-constexpr kPropertyType KPropertyGetType(const T*) {
-    return KPropertyTraits<T>::kType;
-}
+template <typename T> constexpr kPropertyType KPropertyGetType(const T*) { return KPropertyTraits<T>::kType; }
 
 /// The property that holds a value of type T: every value of the object model is read and written here.
 ///
-/// A bound getter computes the value, which the property then keeps as well; a bound setter receives new values in
-/// the property's place. Every write is announced before and after, whether or not the value differs.
-template <typename T>
-class KPropertyTemplate : public KProperty {
+/// A bound getter computes the value, which the property then keeps as well; a bound setter receives new
+/// values in the property's place. Every write is announced before and after, whether or not the value
+/// differs.
+template <typename T> class KPropertyTemplate : public KProperty {
 public:
     KPropertyTemplate() { SetPropertyType(KPropertyTraits<T>::kType); }
 
@@ -123,7 +109,8 @@ public:
     const T& GetStoredValue() const { return mValue; }
     void SetStoredValue(const T& value) { KPropertyTraits<T>::Copy(&mValue, &value); }
 
-    void GetData(void* value, int index = 0, KEvaluateInfo* info = nullptr, KWorldState* state = nullptr) override;
+    void GetData(void* value, int index = 0, KEvaluateInfo* info = nullptr,
+                 KWorldState* state = nullptr) override;
     void SetData(const void* value, int index = 0, KEvaluateInfo* info = nullptr,
                  KWorldState* state = nullptr) override;
 
@@ -131,8 +118,7 @@ private:
     T mValue = KPropertyTraits<T>::GetDefault();
 };
 
-template <typename T>
-void KPropertyTemplate<T>::GetData(void* value, int, KEvaluateInfo*, KWorldState*) {
+template <typename T> void KPropertyTemplate<T>::GetData(void* value, int, KEvaluateInfo*, KWorldState*) {
     const KPropertyAccessor getter = GetPropertyInfo()->Getter;
     if (getter && GetOwnerPlug()) {
         const T computed = (GetOwnerPlug()->*std::bit_cast<T (KPlug::*)()>(getter))();

@@ -7,8 +7,7 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-template <typename T>
-T KProperty::Read(T value) {
+template <typename T> T KProperty::Read(T value) {
     GetData(&value);
     return value;
 }

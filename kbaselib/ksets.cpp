@@ -12,6 +12,9 @@ namespace {
 // Up to here, walking one chain is as quick as hashing into several, and saves their memory.
 constexpr int kSmallSetCount = 8;
 
+// So few new entries are put in their places one by one, as when a caller adds and asks for indexes in turn.
+constexpr int kFewAddedCount = 16;
+
 unsigned char FoldCase(char c) {
     const auto byte = static_cast<unsigned char>(c);
     return byte >= 'A' && byte <= 'Z' ? byte + ('a' - 'A') : byte;
@@ -98,9 +101,15 @@ template <typename Keys> bool KPairSet<Keys>::Sort() const {
     if (mSortedCount == GetCount())
         return true;
 
-    Entry** firstUnsorted = mOrder.begin() + mSortedCount;
-    std::stable_sort(firstUnsorted, mOrder.end(), GetOrdering());
-    std::inplace_merge(mOrder.begin(), firstUnsorted, mOrder.end(), GetOrdering());
+    Entry** first = mOrder.begin();
+    Entry** added = first + mSortedCount;
+    if (GetCount() - mSortedCount <= kFewAddedCount) {
+        for (; added != mOrder.end(); ++added)
+            std::rotate(std::upper_bound(first, added, *added, GetOrdering()), added, added + 1);
+    } else {
+        std::stable_sort(added, mOrder.end(), GetOrdering());
+        std::inplace_merge(first, added, mOrder.end(), GetOrdering());
+    }
     mSortedCount = GetCount();
     return true;
 }

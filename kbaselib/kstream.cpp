@@ -46,7 +46,8 @@ void KStreamOptions::Reset() {
 namespace {
 
 KStream* CreateStream(const char* fileName, const char* group) {
-    return static_cast<KStream*>(Object_Create(group ? group : "", ExtractFileExtension(fileName), nullptr, "", nullptr));
+    return static_cast<KStream*>(
+        Object_Create(group ? group : "", ExtractFileExtension(fileName), nullptr, "", nullptr));
 }
 
 } // namespace

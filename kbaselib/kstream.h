@@ -34,8 +34,8 @@ private:
 
 using KProgressUpdateCallback = void (*)(const char* title, const char* text, float percent);
 /// Shows a message with up to three buttons (null for none) and returns the answer.
-using KMessageCallback = int (*)(const char* title, const char* message, const char* button1, const char* button2,
-                                 const char* button3, int defaultAnswer);
+using KMessageCallback = int (*)(const char* title, const char* message, const char* button1,
+                                 const char* button2, const char* button3, int defaultAnswer);
 
 void EmptyProgressUpdateCallback(const char* title, const char* text, float percent);
 int EmptyMessageCallback(const char* title, const char* message, const char* button1, const char* button2,
@@ -62,7 +62,8 @@ public:
     KMessageCallback MessageCallback3 = EmptyMessageCallback;
 };
 
-// Streams by file extension, from the registered kinds of a group. They answer null or false when no kind fits.
+// Streams by file extension, from the registered kinds of a group. They answer null or false when no kind
+// fits.
 
 /// Ready to read the file, which may also lie in the resource directory.
 KStream* KStreamGet(const char* fileName, const char* group, bool searchResources);

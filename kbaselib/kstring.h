@@ -164,6 +164,7 @@ private:
     static bool IsIn(char c, const char* set);
 
     bool IsOnHeap() const { return mLength > kInlineLength; }
+
     /// Where a search begins: start, brought into the text.
     const char* GetTextFrom(int start) const {
         return mBuffer + (start < 0 ? 0 : start > mLength ? mLength : start);

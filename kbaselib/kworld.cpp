@@ -12,8 +12,7 @@ constinit KWorld* gCurrentWorld = nullptr;
 constinit int gLastStateIdentifier = 0;
 
 /// Takes the lowest free number and enters the item under it.
-template <typename Item>
-int Enter(KBitSet& identifiers, KArrayTemplate<Item*>& table, Item* item) {
+template <typename Item> int Enter(KBitSet& identifiers, KArrayTemplate<Item*>& table, Item* item) {
     const int identifier = identifiers.GetFirstUnsetBit();
     identifiers.SetBit(identifier);
     if (identifier >= table.GetCount())
@@ -22,8 +21,7 @@ int Enter(KBitSet& identifiers, KArrayTemplate<Item*>& table, Item* item) {
     return identifier;
 }
 
-template <typename Item>
-void Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier) {
+template <typename Item> void Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier) {
     identifiers.UnsetBit(identifier);
     table[identifier] = nullptr;
 }

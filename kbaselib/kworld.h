@@ -53,8 +53,9 @@ private:
     int mIdentifier;
 };
 
-/// The registry of the live objects: each gets the lowest free identifier, and so do those of its properties that
-/// ask for one. The base library has one current world while it runs. A world that ends lets its objects go.
+/// The registry of the live objects: each gets the lowest free identifier, and so do those of its properties
+/// that ask for one. The base library has one current world while it runs. A world that ends lets its objects
+/// go.
 class KWorld {
 public:
     K_SDK_ALLOCATED

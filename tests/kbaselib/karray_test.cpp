@@ -27,6 +27,8 @@ KArrayTemplate<int> MakeArray(std::initializer_list<int> items, int itemsPerBloc
 
 using Items = std::vector<int>;
 
+constinit KArrayTemplate<int> gGlobalArray(0);
+
 /// A record with a constructor and an odd size.
 struct Wide {
     explicit Wide(int key) : Key(key) {}
@@ -102,6 +104,9 @@ TEST(KArrayTemplate, CapacityIsWholeBlocks) {
     EXPECT_EQ(array.Reserve(0), 16);
     array.Clear();
     EXPECT_EQ(array.Reserve(0), 0);
+
+    gGlobalArray.Add(1);
+    EXPECT_EQ(gGlobalArray.Reserve(0), 1);
 
     // A copy takes the block size over.
     const KArrayTemplate<int> large = MakeArray({1, 2}, 256);

@@ -111,7 +111,7 @@ TEST(KBitSetTest, ShowsTheBitsOfARange) {
     KString printed;
     KBitSet().Print(printed);
     EXPECT_GT(printed.Find(", SegmentsCount:0, BitsCount:0, MemUsage:"), 0);
-    EXPECT_STREQ(printed.Right(10), " bytes {\n\n}" + 1);
+    EXPECT_STREQ(printed.Right(10), "bytes {\n\n}");
 }
 
 TEST(KBitSetTest, OutlivesTheLibrarysPools) {

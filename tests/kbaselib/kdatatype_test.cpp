@@ -31,11 +31,16 @@ TEST(KDataType, DescribesItsValues) {
         kPropertyType Type;
         bool Ordinal;
     } cases[] = {
-        {"Real", 8, nullptr, kPropertyDouble, false},        {"Visibility", 8, nullptr, kPropertyDouble, true},
-        {"Enum", 8, nullptr, kPropertyEnum, true},           {"Color", 24, "b", kPropertyColorRGB, false},
-        {"Translation UV", 24, "?", kPropertyVector3D, false}, {"HSB", 24, "B", kPropertyVector3D, false},
-        {"ColorAndAlpha", 32, "b", kPropertyColorRGBA, false}, {"Lcl Quaternion", 32, "z", kPropertyVector4D, false},
-        {"Matrix Rotation", 128, nullptr, kPropertyUnknown, false}, {"Time", 8, "?", kPropertyTime, false},
+        {"Real", 8, nullptr, kPropertyDouble, false},
+        {"Visibility", 8, nullptr, kPropertyDouble, true},
+        {"Enum", 8, nullptr, kPropertyEnum, true},
+        {"Color", 24, "b", kPropertyColorRGB, false},
+        {"Translation UV", 24, "?", kPropertyVector3D, false},
+        {"HSB", 24, "B", kPropertyVector3D, false},
+        {"ColorAndAlpha", 32, "b", kPropertyColorRGBA, false},
+        {"Lcl Quaternion", 32, "z", kPropertyVector4D, false},
+        {"Matrix Rotation", 128, nullptr, kPropertyUnknown, false},
+        {"Time", 8, "?", kPropertyTime, false},
     };
     for (const auto& row : cases) {
         KDataType* type = KDataTypeGet(row.Name);

@@ -104,7 +104,9 @@ TEST_F(EventTest, ProcessWideEventsAreFoundByNameOrRunOnce) {
     EXPECT_FALSE(GlobalNamedEventCall("Changed", nullptr, nullptr));
 
     int data = 5;
-    mC.Action = [&](KEventBase* event) { mTrace += std::to_string(*static_cast<int*>(static_cast<KGlobalEvent*>(event)->Data)); };
+    mC.Action = [&](KEventBase* event) {
+        mTrace += std::to_string(*static_cast<int*>(static_cast<KGlobalEvent*>(event)->Data));
+    };
     GlobalEventAdd(&mB, kHear, nullptr, 0);
     GlobalEventAdd(&mC, kHear, &data, sizeof(data));
     GlobalEventAdd([](void* trace) { *static_cast<std::string*>(trace) += "f"; }, &mTrace);

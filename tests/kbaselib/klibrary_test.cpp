@@ -11,8 +11,7 @@ using namespace ozaplugins_200602_KBaselib;
 namespace {
 
 /// Creators that leave their mark in the string they get as data.
-template <char Mark>
-IKObject* Create(IKObject*, const char*, void* data) {
+template <char Mark> IKObject* Create(IKObject*, const char*, void* data) {
     *static_cast<std::string*>(data) += Mark;
     return nullptr;
 }
@@ -98,8 +97,8 @@ TEST_F(ObjectRegistry, StreamsAreFoundByExtension) {
     KObject object;
     EXPECT_EQ(KStreamReadObject("a.nam", &object, "Names", true), nullptr);
     Object_Register(
-        "Names", "nam", "", [](IKObject*, const char*, void*) -> IKObject* { return new NameStream; }, false, "",
-        nullptr);
+        "Names", "nam", "", [](IKObject*, const char*, void*) -> IKObject* { return new NameStream; }, false,
+        "", nullptr);
     EXPECT_EQ(KStreamReadObject("a.nam", &object, "Names", true), &object);
     EXPECT_STREQ(object.GetObjectName(), (directory.GetPath() + "/a.nam").c_str());
     EXPECT_EQ(KStreamReadObject("a.nam", &object, "Names", false), nullptr);
@@ -112,7 +111,9 @@ TEST_F(ObjectRegistry, StreamsAreFoundByExtension) {
 TEST(KStreamOptions, CallbacksAreNeverMissing) {
     KStreamOptions options, other;
     EXPECT_EQ(options.MessageCallback2("", "", "", nullptr, nullptr, 2), 2);
-    other.MessageCallback2 = [](const char*, const char*, const char*, const char*, const char*, int) { return 9; };
+    other.MessageCallback2 = [](const char*, const char*, const char*, const char*, const char*, int) {
+        return 9;
+    };
     options = other;
     EXPECT_EQ(options.MessageCallback2("", "", "", nullptr, nullptr, 2), 9);
     options.Reset();

@@ -3,8 +3,8 @@
 #include "kbaselib/klib.h"
 #include "tests/kbaselib/scratchdirectory.h"
 
+#include <cstdio>
 #include <fcntl.h>
-#include <regex>
 #include <unistd.h>
 
 using namespace ozaplugins_200602;
@@ -17,10 +17,17 @@ protected:
     OzaLogFileTest() { KLib_SetMasterDirectory((mScratch / "").c_str()); }
     ~OzaLogFileTest() override { KLib_SetMasterDirectory(""); }
 
-    /// The log's text, its date and time written as D.
+    /// The log's text, with a D for each date and time.
     std::string Read() const {
-        return std::regex_replace(mScratch.Read("log.txt"), std::regex("\\d+/\\d+/\\d{4} \\d+:\\d+\n"),
-                                  "D\n");
+        std::string text = mScratch.Read("log.txt");
+        for (std::size_t start = 0; (start = text.find("Date: ", start)) != text.npos;) {
+            start += 6;
+            int day, month, year, hour, minute;
+            const char* date = text.c_str() + start;
+            EXPECT_EQ(std::sscanf(date, "%d/%d/%d %d:%d\n", &day, &month, &year, &hour, &minute), 5) << date;
+            text.replace(start, text.find('\n', start) - start, "D");
+        }
+        return text;
     }
 
     ScratchDirectory mScratch;

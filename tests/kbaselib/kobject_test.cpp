@@ -25,9 +25,12 @@ TEST(KObjectNames, FullNamesAreSplitAndJoined) {
         const char* Prefix;
         const char* Name;
     } cases[] = {
-        {"Model::ns:Cube", "", "Model", "ns", "Cube"}, {"E:::G::p1:p2:N", "E", "G", "p1:p2", "N"},
-        {"a::b::c", "", "a::b", "", "c"},              {"Cube", "", "", "", "Cube"},
-        {"E::::N", "E", "", "", "N"},                  {"", "", "", "", ""},
+        {"Model::ns:Cube", "", "Model", "ns", "Cube"},
+        {"E:::G::p1:p2:N", "E", "G", "p1:p2", "N"},
+        {"a::b::c", "", "a::b", "", "c"},
+        {"Cube", "", "", "", "Cube"},
+        {"E::::N", "E", "", "", "N"},
+        {"", "", "", "", ""},
     };
     for (const auto& row : cases) {
         KString entity, group, prefix, name;
@@ -40,7 +43,7 @@ TEST(KObjectNames, FullNamesAreSplitAndJoined) {
     EXPECT_STREQ(MakeFullName(nullptr, "Model", "ns", "Cube"), "Model::ns:Cube");
     EXPECT_STREQ(MakeFullName("E", "", "", "Cube"), "Cube");
 
-    const char* const prefixes[][3] = {{"a", "b", "a:b"}, {"a", ":b", "a:b"}, {"a", "", "a"},
+    const char* const prefixes[][3] = {{"a", "b", "a:b"}, {"a", ":b", "a:b"},      {"a", "", "a"},
                                        {"", ":b", "b"},   {"a", "x:a:b", "x:a:b"}, {"a", "b:", "a:b"}};
     for (const auto& [parent, own, joined] : prefixes) {
         KString result;
@@ -162,8 +165,9 @@ TEST_F(ObjectTest, TransfersValuesByPlaceAndName) {
     from.FindPropertyByName("a")->SetInteger(1);
     from.FindPropertyByName("b")->SetInteger(2);
     from.CreatePropertyFromType("user", kPropertyString, nullptr, false, true)->SetString("text");
-    to.TransferPropertiesFrom(from, static_cast<KObject::kPropertiesTransferType>(
-                                        KObject::kTransferStatic | KObject::kCloneUser | KObject::kTransferUser));
+    to.TransferPropertiesFrom(from, static_cast<KObject::kPropertiesTransferType>(KObject::kTransferStatic |
+                                                                                  KObject::kCloneUser |
+                                                                                  KObject::kTransferUser));
     EXPECT_EQ(to.FindPropertyByName("a")->AsInteger(), 1);
     EXPECT_EQ(to.FindPropertyByName("b")->AsInteger(), 2);
     EXPECT_EQ(to.FindPropertyByName("c")->AsInteger(), 0);
@@ -304,8 +308,8 @@ TEST_F(ObjectTest, MergingMovesConnectionsAndTheName) {
     old.ConnectDst(&shared);
     fresh.ConnectSrc(&child);
 
-    const auto passes = static_cast<KObject::kMergePasses>(KObject::kMergeDestinations | KObject::kMergeSources |
-                                                           KObject::kMergeReplace);
+    const auto passes = static_cast<KObject::kMergePasses>(KObject::kMergeDestinations |
+                                                           KObject::kMergeSources | KObject::kMergeReplace);
     EXPECT_TRUE(fresh.MergeOver(old, passes, apply, info));
     EXPECT_TRUE(old.IsConnectedDst(&user) && old.IsConnectedSrc(&child));
     EXPECT_EQ(old.GetDstCount(), 2);
@@ -344,7 +348,9 @@ TEST(KBaseLib, ObjectsMayOutliveTheLibrary) {
     KBaseLib_Init();
     auto object = std::make_unique<KObject>();
     object->Construct(KWorld::GetCurrent());
-    object->CreatePropertyFromType("p", kPropertyInt)->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kInWorld, true);
+    object->CreatePropertyFromType("p", kPropertyInt)
+        ->GetPropertyInfo()
+        ->ModifyFlag(KPropertyInfo::kInWorld, true);
     const HdlKObject handle(object.get());
     KBaseLib_Terminate();
     EXPECT_TRUE(handle.IsValid() && KWorld::GetCurrent());

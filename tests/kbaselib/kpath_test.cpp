@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <unistd.h>
 
 using namespace ozaplugins_200602_KBaselib;
 
@@ -81,6 +80,7 @@ TEST(KPath, RelatesPaths) {
         {"/data/scenes/a.oza", "/data/maps/wood.tif", "../maps/wood.tif"},
         {"/data/a.oza", "/data/maps/wood.tif", "maps/wood.tif"},
         {"/data/a.oza", "/data/wood.tif", "wood.tif"},
+        {"/data/old/../scenes/a.oza", "/data/maps/wood.tif", "../maps/wood.tif"},
         {"/data/Maps/a.oza", "/data/maps/wood.tif", "../maps/wood.tif"},
         {"/data/x:1/a.oza", "/data/x:2/wood.tif", "../x:2/wood.tif"},
         {"c:/data/a.oza", "d:/data/wood.tif", "d:/data/wood.tif"},

@@ -55,7 +55,8 @@ TEST_F(PlugTest, TellsBothEndsOfConnectingDisconnectingAndReplacing) {
 
     RecordingPlug replacement("r", mTrace);
     EXPECT_TRUE(mDestination.ReplaceSrcAt(0, &replacement));
-    EXPECT_EQ(TakeTrace(), "d12@-1 s10@-1 d6@0 s7@0 d8@0 s9@0 d0@-1 r1@-1 d2@-1 r3@-1 d4@0 r5@0 d13@-1 s11@-1 ");
+    EXPECT_EQ(TakeTrace(),
+              "d12@-1 s10@-1 d6@0 s7@0 d8@0 s9@0 d0@-1 r1@-1 d2@-1 r3@-1 d4@0 r5@0 d13@-1 s11@-1 ");
 
     EXPECT_TRUE(replacement.DisconnectDst(&mDestination));
     EXPECT_EQ(TakeTrace(), "d6@0 r7@0 d8@0 r9@0 ");
@@ -99,8 +100,8 @@ TEST_F(PlugTest, DyingPlugsLeaveNeighboursThatNoLongerAcceptThem) {
 }
 
 TEST_F(PlugTest, HandlersMayDestroyTheOtherEnd) {
-    for (const kPlugAction action : {kPlugConnectSrcBefore, kPlugConnectSrcAfter, kPlugDisconnectSrcBefore,
-                                     kPlugDisconnectSrcAfter}) {
+    for (const kPlugAction action :
+         {kPlugConnectSrcBefore, kPlugConnectSrcAfter, kPlugDisconnectSrcBefore, kPlugDisconnectSrcAfter}) {
         auto* source = new KPlug;
         mDestination.DestroyOtherAt = action;
         mDestination.ConnectSrc(source);

@@ -303,8 +303,8 @@ TEST_F(PropertyTest, ChangesReachTheOwner) {
 
 TEST_F(PropertyTest, ObjectListsCountTheirChanges) {
     KObject owner, a, b;
-    KPropertyObjectList* list = KPropertyObjectList::Create(&owner, "list", KPlug::kPlugType, KObject::ClassId, 1,
-                                                            KPlug::kDirectionSrc, kPropertyFlagNone);
+    KPropertyObjectList* list = KPropertyObjectList::Create(
+        &owner, "list", KPlug::kPlugType, KObject::ClassId, 1, KPlug::kDirectionSrc, kPropertyFlagNone);
     KPropertyObjectList* copy = KPropertyObjectList::Create(&owner, "copy", KPlug::kPlugType, -1, -1,
                                                             KPlug::kDirectionDst, kPropertyFlagNone);
     EXPECT_TRUE(KPropertyObjectList_Abstract::AreEqual(*list, *copy));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <random>
 #include <string>
 #include <utility>
@@ -43,38 +44,31 @@ template <typename Set, typename MakeKey> void CompareWithPlainSet(MakeKey makeK
     for (std::uintptr_t step = 1; step <= 30000; ++step) {
         const int key = static_cast<int>(random() % 100);
         const auto setKey = makeKey(key);
-        switch (random() % 16) {
-        default:
-            ASSERT_TRUE(set.Add(setKey.c_str(), step));
-            plain.Pairs.emplace_back(key, step);
-            break;
+        switch (random() % 8) {
         case 0:
         case 1:
         case 2:
-        case 3:
-        case 4:
-        case 5:
             ASSERT_EQ(set.Remove(setKey.c_str()), plain.Get(key) != 0);
             if (plain.Get(key))
                 plain.Pairs.erase(plain.Find(key));
             break;
-        case 6:
-            if (const int count = set.GetCount()) {
-                const int index = static_cast<int>(random() % count);
-                set.Sort();
-                set.RemoveFromIndex(index);
-                plain.Sort();
-                plain.Pairs.erase(plain.Pairs.begin() + index);
-            }
-            break;
-        case 7: {
+        case 3: {
             int index;
             ASSERT_EQ(set.Get(setKey.c_str(), &index), plain.Get(key));
             plain.Sort();
             const auto found = plain.Find(key);
             ASSERT_EQ(index, found == plain.Pairs.end() ? -1 : found - plain.Pairs.begin());
+            if (const int count = set.GetCount()) {
+                const int removed = static_cast<int>(random() % count);
+                set.Sort();
+                set.RemoveFromIndex(removed);
+                plain.Pairs.erase(plain.Pairs.begin() + removed);
+            }
             break;
         }
+        default:
+            ASSERT_TRUE(set.Add(setKey.c_str(), step));
+            plain.Pairs.emplace_back(key, step);
         }
         ASSERT_EQ(set.Get(setKey.c_str()), plain.Get(key)) << "step " << step;
         ASSERT_EQ(set.GetCount(), static_cast<int>(plain.Pairs.size()));
