@@ -2,6 +2,7 @@
 
 #include "kbaselib/kalloc.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -154,13 +155,13 @@ public:
     // The nearest equal item in each direction, or -1. The index itself is not looked at.
     int Find(T item) const { return FindAfter(-1, item); }
     int FindAfter(int index, T item) const {
-        for (int i = index < 0 ? 0 : index + 1; i < mCount; ++i)
+        for (int i = std::clamp(index, -1, mCount) + 1; i < mCount; ++i)
             if (GetArray()[i] == item)
                 return i;
         return -1;
     }
     int FindBefore(int index, T item) const {
-        for (int i = (index < mCount ? index : mCount) - 1; i >= 0; --i)
+        for (int i = std::clamp(index, 0, mCount) - 1; i >= 0; --i)
             if (GetArray()[i] == item)
                 return i;
         return -1;

@@ -16,7 +16,8 @@ namespace {
 // A segment takes in what lies up to this many units away: a gap of 256 bits costs less than another segment.
 constexpr int kSegmentDistanceInUnits = 256 / 32 + 1;
 
-KMemoryReusePool& GetPool() {
+/// Null when no memory is left for a pool.
+KMemoryReusePool* GetPool() {
     constexpr std::size_t kMaxSize = 131072;
     constexpr int kShift = 2;
     constexpr std::size_t kHeldBytesLimit = 2097152;
@@ -26,7 +27,7 @@ KMemoryReusePool& GetPool() {
         SetGlobalBitVectorPool(KMemoryReusePool::Create(kMaxSize, kShift, 0, kHeldBytesLimit));
     if (!GetGlobalBitVectorPool())
         SetGlobalBitVectorPool(new KMemoryReusePool(kMaxSize, kShift, 0, kHeldBytesLimit));
-    return *GetGlobalBitVectorPool();
+    return GetGlobalBitVectorPool();
 }
 
 bool StoreIndex(int bit, bool, void* data) {
@@ -57,18 +58,22 @@ KBitSet::KXRange KBitSet::KXRange::GetUnion(const KXRange& other) const {
 
 KBitSet::KBitSegment* KBitSet::CreateSegment(const KXRange& range) {
     KMemoryReusePool::KXAllocStd allocator;
+    KMemoryReusePool* pool = GetPool();
     const std::size_t unitBytes = range.Count * sizeof(Unit);
-    auto* segment = static_cast<KBitSegment*>(GetPool().Alloc(allocator, sizeof(KBitSegment) + unitBytes));
-    if (segment) {
-        segment->Range = range;
-        std::memset(segment->GetUnits(), 0, unitBytes);
-    }
+    void* block = pool ? pool->Alloc(allocator, sizeof(KBitSegment) + unitBytes) : nullptr;
+    if (!block)
+        return nullptr;
+
+    auto* segment = static_cast<KBitSegment*>(block);
+    segment->Range = range;
+    std::memset(segment->GetUnits(), 0, unitBytes);
     return segment;
 }
 
 void KBitSet::DestroySegment(KBitSegment* segment) {
     KMemoryReusePool::KXAllocStd allocator;
-    GetPool().Free(allocator, segment);
+    if (KMemoryReusePool* pool = GetPool())
+        pool->Free(allocator, segment);
 }
 
 KBitSet::KBitSegment* KBitSet::FindSegment(const KXRange& range) const {

@@ -61,6 +61,16 @@ double KVNDot(const double* a, const double* b, int count) {
 
 double KVNLength(const double* vector, int count) { return std::sqrt(KVNDot(vector, vector, count)); }
 
+void KVNAdd(double* result, const double* a, const double* b, int count) {
+    for (int i = 0; i < count; ++i)
+        result[i] = a[i] + b[i];
+}
+
+void KVNScale(double* result, const double* source, double factor, int count) {
+    for (int i = 0; i < count; ++i)
+        result[i] = factor * source[i];
+}
+
 void KVNNormalize(double* result, const double* source, int count) {
     const double length = KVNLength(source, count);
     if (length == 0)

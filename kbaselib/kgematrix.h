@@ -96,6 +96,9 @@ constexpr double kRadiansToDegrees = 57.29577951308232;
 double KVNDot(const double* a, const double* b, int count);
 double KVNLength(const double* vector, int count);
 
+void KVNAdd(double* result, const double* a, const double* b, int count);
+void KVNScale(double* result, const double* source, double factor, int count);
+
 /// Scales to length 1; a source of length 0 leaves the result untouched.
 void KVNNormalize(double* result, const double* source, int count);
 

@@ -86,7 +86,10 @@ bool KNumberRenamingStrategy::Rename(KName& name) {
 
 // Objects by name.
 
-KUniqueNameObjectList::KUniqueNameObjectList(int, int growBy) : mSlots(growBy), mSlotsByName(growBy) {}
+KUniqueNameObjectList::KUniqueNameObjectList(int, int growBy) : mSlots(growBy), mSlotsByName(growBy) {
+    // "clip.mp3" and "clip.MP3" are one name, but only the second ends in a number.
+    mNextNumbers.SetCaseSensitive(true);
+}
 
 const char* KUniqueNameObjectList::AddObject(const char* name, const void* object) {
     return name && *name ? AddSlot(MakeUnique(TrimName(name)), object) : nullptr;
@@ -115,8 +118,8 @@ KString KUniqueNameObjectList::MakeUnique(const KString& name) {
     return unique;
 }
 
-const char* KUniqueNameObjectList::AddSlot(const char* name, const void* object) {
-    const int slot = TakeSlot();
+const char* KUniqueNameObjectList::AddSlot(const KString& name, const void* object) {
+    const int slot = name.IsOK() ? TakeSlot() : -1;
     if (slot < 0 || !mSlotsByName.Add(name, slot + 1))
         return nullptr;
     mSlots[slot] = {mSlotsByName.FindEqual(name)->Key, object};
@@ -144,8 +147,8 @@ int KUniqueNameObjectList::RemoveObject(const char* name, const void*) {
     mNextNumbers.Clear();
 
     mSlots[slot] = {nullptr, nullptr};
-    mFreeSlots.Add(slot);
-    std::push_heap(mFreeSlots.begin(), mFreeSlots.end(), std::greater<>());
+    if (mFreeSlots.Add(slot) >= 0)
+        std::push_heap(mFreeSlots.begin(), mFreeSlots.end(), std::greater<>());
     while (mSlots.GetCount() > 0 && !mSlots.GetLast().Name)
         mSlots.RemoveLast();
     return mSlots.GetCount();

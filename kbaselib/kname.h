@@ -112,7 +112,7 @@ private:
     };
 
     KString MakeUnique(const KString& name);
-    const char* AddSlot(const char* name, const void* object);
+    const char* AddSlot(const KString& name, const void* object);
     int TakeSlot();
 
     KArrayTemplate<Slot> mSlots;

@@ -218,7 +218,7 @@ bool KTranslateSubPath(KString& out, const char* path, const char* oldBase, cons
     // Directories that the path shares with the old base are replaced, each of them whole.
     std::size_t rest = 0;
     for (std::size_t i = 0; path[i] && path[i] == oldBase[i]; ++i)
-        if (path[i] == '/')
+        if (IsSeparator(path[i]))
             rest = i + 1;
 
     const char* slash = std::strchr(newBase, '/');

@@ -138,8 +138,13 @@ double KTime::GetSecondDouble() const {
 }
 
 void KTime::SetSecondDouble(double seconds) {
-    // In double precision 1.0 / 30 gives a whole frame; with more digits the product ends just below it.
-    mTicks = kDoubleToInteger<std::int64_t>(seconds * static_cast<double>(kTicksPerSecond));
+    mTicks = kDoubleToInteger<std::int64_t>(static_cast<long double>(seconds) * kTicksPerSecond);
+
+    // A double holds few times exactly. The one nearest to a tick, as 1.0 / 30 is, means that tick even when
+    // it lies just below.
+    const KTime next = *this + KTime(seconds < 0 ? -1 : 1);
+    if (GetSecondDouble() != seconds && next.GetSecondDouble() == seconds)
+        *this = next;
 }
 
 void KTime::SetTime(int hour, int minute, int second, int frame, int field, ETimeMode mode) {
@@ -259,7 +264,7 @@ char* KTime::GetTimeString(char* text, int parts, ETimeMode mode, ETimeProtocol 
         protocol = gsGlobalTimeProtocol;
     const bool hours = protocol == eProtocolHours;
     text[0] = '\0';
-    if (parts < 1 || parts > 6 || (!hours && protocol != eProtocolFrames))
+    if (parts < 1 || parts > 6 || (hours ? !FindDivision(mode) : protocol != eProtocolFrames))
         return text;
 
     // Only the full hours form has a text for infinity.
@@ -272,13 +277,9 @@ char* KTime::GetTimeString(char* text, int parts, ETimeMode mode, ETimeProtocol 
         return text;
     }
 
-    const int length = hours ? magnitude.WriteHours(text, parts, mode)
+    const int length = hours ? magnitude.WriteHours(text, parts, mode, negative)
                              : std::snprintf(text, kTimeStringSize, "%s%lld", negative ? "- " : "",
                                              static_cast<long long>(magnitude.GetFrame(true, mode)));
-    if (length == 0)
-        return text;
-    if (hours && negative)
-        text[0] = '-';
 
     // What lies between two frames.
     const long long residual = magnitude.GetResidual(mode);
@@ -289,12 +290,10 @@ char* KTime::GetTimeString(char* text, int parts, ETimeMode mode, ETimeProtocol 
     return text;
 }
 
-/// Writes up to four parts. Answers the length, 0 for a mode that does not exist.
-int KTime::WriteHours(char* text, int parts, ETimeMode mode) const {
-    if (!FindDivision(mode))
-        return 0;
+/// Writes up to four parts and answers the length. A sign takes the place of a leading zero.
+int KTime::WriteHours(char* text, int parts, ETimeMode mode, bool negative) const {
     const Parts values = GetParts(mode);
-    int length = std::snprintf(text, kTimeStringSize, "%03lld", values.Hour);
+    int length = std::snprintf(text, kTimeStringSize, negative ? "-%02lld" : "%03lld", values.Hour);
     const auto add = [&](char separator, long long value) {
         length += std::snprintf(text + length, kTimeStringSize - length, "%c%02lld", separator, value);
     };

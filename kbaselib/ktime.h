@@ -52,6 +52,8 @@ public:
     KTime operator*(const KTime& time) const;
     KTime operator/(const KTime& time) const;
 
+    /// Setting cuts to whole ticks. What GetSecondDouble answered for a time within a day sets it again
+    /// exactly.
     double GetSecondDouble() const;
     void SetSecondDouble(double seconds);
 
@@ -104,7 +106,7 @@ private:
 
     /// All 0 for a mode that does not exist.
     Parts GetParts(ETimeMode mode) const;
-    int WriteHours(char* text, int parts, ETimeMode mode) const;
+    int WriteHours(char* text, int parts, ETimeMode mode, bool negative) const;
     void AddResidual(std::int64_t hundredths, ETimeMode mode);
     void SetFramesString(char* text, ETimeMode mode);
     void SetHoursString(char* text, ETimeMode mode);

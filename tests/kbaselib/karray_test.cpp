@@ -135,6 +135,8 @@ TEST(KArrayTemplate, Searches) {
     EXPECT_EQ(array.FindBefore(2, 5), 0);
     EXPECT_EQ(array.FindBefore(0, 5), -1);
     EXPECT_EQ(array.FindBefore(99, 5), 2);
+    EXPECT_EQ(array.FindAfter(INT_MAX, 5), -1);
+    EXPECT_EQ(array.FindBefore(INT_MIN, 5), -1);
     EXPECT_EQ(array.AddUnique(7), 1);
     EXPECT_EQ(array.AddUnique(8), 3);
 

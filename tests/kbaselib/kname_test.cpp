@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <set>
 #include <string>
 #include <vector>
@@ -91,6 +92,7 @@ TEST(KUniqueNameObjectListTest, GivesEachObjectANameOfItsOwn) {
         {{"x007", "x007"}, "x8"},
         {{"x2147483647", "x2147483647"}, "x2147483647 1"},
         {{"clip.mp3", "clip.mp3"}, "clip.mp3 1"},
+        {{"clip.mp3", "clip.mp3", "clip.MP3"}, "clip.MP4"},
         {{"clip.mp34", "clip.mp34"}, "clip.mp35"},
         {{"a1", "a1"}, "a2"},
     };
@@ -152,6 +154,25 @@ TEST(KUniqueNameObjectListTest, KeepsManyEqualNamesApartAndInPlace) {
     for (const char* name : names)
         ASSERT_GE(list.RemoveObject(name, &list), 0);
     EXPECT_EQ(list.GetObjectNameByIndex(0), nullptr);
+}
+
+TEST(KUniqueNameObjectListTest, StaysWholeWithoutMemory) {
+    const std::string longName(100, 'n');
+    KUniqueNameObjectList list(10, 64);
+    list.AddObject("a", &list);
+    list.AddObject("b", &list);
+
+    ozaplugins_200602::SetMallocHandler([](std::size_t) -> void* { return nullptr; });
+    ozaplugins_200602::SetReallocHandler([](void*, std::size_t) -> void* { return nullptr; });
+    const int slotCount = list.RemoveObject("a", &list);
+    const char* added = list.AddObject(longName.c_str(), &list);
+    ozaplugins_200602::SetMallocHandler(std::malloc);
+    ozaplugins_200602::SetReallocHandler(std::realloc);
+
+    EXPECT_EQ(slotCount, 2);
+    EXPECT_EQ(added, nullptr);
+    EXPECT_EQ(list.GetObjectByName("b"), &list);
+    EXPECT_STREQ(list.AddObject("b", &list), "b 1");
 }
 
 } // namespace

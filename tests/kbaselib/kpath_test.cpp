@@ -109,6 +109,8 @@ TEST(KPath, MovesPathsToAnotherBase) {
         EXPECT_TRUE(KTranslateSubPath(out, expected.path, "/old/scene.oza", "/new/scene.oza"));
         EXPECT_STREQ(out, expected.moved);
     }
+    EXPECT_TRUE(KTranslateSubPath(out, "C:\\old\\a.png", "C:\\old\\scene.oza", "/new/scene.oza"));
+    EXPECT_STREQ(out, "/new/a.png");
     EXPECT_FALSE(KTranslateSubPath(out, "/old/a.png", "/old/scene.oza", "scene.oza"));
     EXPECT_STREQ(out, "/old/a.png");
 }

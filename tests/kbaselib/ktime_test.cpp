@@ -94,12 +94,16 @@ TEST(KTime, CalculatesWithoutTraps) {
     EXPECT_EQ(KTime(INT64_MIN) / KTime(-1), KTime(INT64_MIN));
     EXPECT_EQ(KTime(INT64_MAX) + KTime(1), KTime(INT64_MIN));
     EXPECT_EQ(KTime(INT64_MAX) * 2, KTime(-2));
+}
 
+TEST(KTime, ReadsSecondsToTheTick) {
     KTime time;
-    time.SetSecondDouble(1.0 / 30.0);
-    EXPECT_EQ(time.GetTicks(), kFrame30);
-    time.SetSecondDouble(1.0 / 120.0);
-    EXPECT_EQ(time.GetTicks(), kFrame30 / 4);
+    for (int frame = -1000; frame <= 1000; ++frame) {
+        time.SetSecondDouble(frame / 30.0);
+        EXPECT_EQ(time.GetTicks(), frame * kFrame30);
+    }
+    time.SetSecondDouble(2.7 / KTime::kTicksPerSecond);
+    EXPECT_EQ(time.GetTicks(), 2);
     time.SetSecondDouble(-1.5);
     EXPECT_EQ(time.GetSecondDouble(), -1.5);
     time.SetSecondDouble(1e300);
@@ -147,7 +151,7 @@ TEST(KTime, WritesText) {
         {plusInfinity, 1, "55472", "---"},
         {minusInfinity, 5, "- ---:--:--.--", "- ---"},
         {minusInfinity, 6, "- ---:--:--.-- (--)", "- --- (--)"},
-        {KTime(KTime::kMinusInfinityTicks), 4, "-5472:11:59.16", "---"},
+        {KTime(KTime::kMinusInfinityTicks), 4, "-55472:11:59.16", "---"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(GetText(c.Time, c.Parts, KTime::eProtocolHours), c.Hours);

@@ -1,0 +1,41 @@
+#include "bench/measure.h"
+
+#include "kfcurve/kfcurve.h"
+
+#include <random>
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+constexpr int kEvaluationCount = 1000000;
+
+void MeasureEvaluation() {
+    constexpr int kKeyCount = 100000;
+    const std::int64_t frame = KTime::kTicksPerSecond / 30;
+    KFCurve curve;
+    curve.KeyModifyBegin();
+    for (int i = 0; i < kKeyCount; ++i)
+        curve.KeyAppendFast(KTime(i * frame), static_cast<float>(i % 100));
+    curve.KeyModifyEnd();
+
+    double sum = 0;
+    int hint = 0;
+    Measure("a million evaluations in time order, 100,000 keys", [&] {
+        for (std::int64_t i = 0; i < kEvaluationCount; ++i)
+            sum += curve.Evaluate(KTime(i * frame * kKeyCount / kEvaluationCount), &hint);
+    });
+    std::mt19937_64 random(1);
+    std::uniform_int_distribution<std::int64_t> times(0, frame * kKeyCount);
+    Measure("a million evaluations at random, 100,000 keys", [&] {
+        for (int i = 0; i < kEvaluationCount; ++i)
+            sum += curve.Evaluate(KTime(times(random)), &hint);
+    });
+    if (sum == 0)
+        std::puts("The curve is flat.");
+}
+
+} // namespace
+
+int main() { MeasureEvaluation(); }

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "host/api/mobject.h"
+#include "host/scene.h"
+
+#include <source_location>
+
+namespace tavo {
+
+/// The gate of every operation of the plug-in interface: answers whether to do the work, and leaves that in
+/// the status. A call that is possible still fails when a test asked for it by name, "MFnMesh::create" say.
+bool Allow(bool isPossible, MStatus* status, MStatus::MStatusCode otherwise = MStatus::kFailure,
+           std::source_location caller = std::source_location::current());
+
+template <typename Kind> Kind* Get(const MObject& object) { return dynamic_cast<Kind*>(object.get().get()); }
+
+inline Node* GetNode(const MObject& object) { return Get<Node>(object); }
+
+template <typename Kind> MObject MakeObject(Kind* object) {
+    return object ? MObject(object->shared_from_this()) : MObject();
+}
+
+inline std::shared_ptr<Node> Share(Node& node) {
+    return std::static_pointer_cast<Node>(node.shared_from_this());
+}
+
+/// Data that a plug of matrix or text type gives as an object.
+struct MatrixData : Object {
+    explicit MatrixData(const MMatrix& matrix = {}) : matrix(matrix) {}
+    MMatrix matrix;
+    int GetKind() const override { return MFn::kMatrixData; }
+};
+
+struct TextData : Object {
+    explicit TextData(const std::string& text = {}) : text(text) {}
+    std::string text;
+    int GetKind() const override { return MFn::kStringData; }
+};
+
+} // namespace tavo

@@ -1,0 +1,326 @@
+#include "host/api/miterators.h"
+
+#include "host/call.h"
+#include "host/deformers.h"
+
+#include <deque>
+#include <set>
+
+using namespace tavo;
+
+namespace {
+
+/// Goes on to the next item that still exists. Fails at the end.
+template <typename Item, typename IsThere>
+MStatus Advance(const std::vector<Item>& items, std::size_t& next, IsThere isThere) {
+    if (next >= items.size())
+        return MStatus::kFailure;
+    do
+        next++;
+    while (next < items.size() && !isThere(items[next]));
+    return next < items.size() ? MStatus::kSuccess : MStatus::kFailure;
+}
+
+bool IsAlive(const MObject& object) {
+    const Node* node = GetNode(object);
+    return node && node->IsAlive();
+}
+
+/// The shape that a path leads to, with its geometry.
+Node* GetShape(const MDagPath& path) {
+    MDagPath extended = path;
+    return extended.isValid() && extended.extendToShape() ? extended.get().back().get() : nullptr;
+}
+
+} // namespace
+
+MItDag::MItDag(TraversalType traversal, MFn::Type filter, MStatus* status)
+    : mTraversal(traversal), mFilter(filter) {
+    if (Allow(true, status))
+        collect(MDagPath(GetPath(GetScene().GetWorld())));
+}
+
+MStatus MItDag::reset(const MObject& root) {
+    MStatus status;
+    MDagPath path;
+    if (Allow(bool(MDagPath::getAPathTo(root, path)), &status))
+        collect(path);
+    return status;
+}
+
+void MItDag::collect(const MDagPath& root) {
+    mPaths.clear();
+    mNext = 0;
+    std::deque<MDagPath> waiting{root};
+    while (!waiting.empty()) {
+        const MDagPath path = waiting.front();
+        waiting.pop_front();
+        if (mFilter == MFn::kNone || path.node().hasFn(mFilter))
+            mPaths.push_back(path);
+
+        // The children come next when going into depth, else last.
+        std::vector<MDagPath> children;
+        for (Node* child : path.get().back()->GetChildren()) {
+            auto nodes = path.get().back()->Is(MFn::kWorld) ? DagPath() : path.get();
+            nodes.push_back(Share(*child));
+            children.push_back(MDagPath(nodes));
+        }
+        waiting.insert(mTraversal == kDepthFirst ? waiting.begin() : waiting.end(), children.begin(),
+                       children.end());
+    }
+}
+
+MStatus MItDag::next() {
+    return Advance(mPaths, mNext, [](const MDagPath& path) { return path.isValid(); });
+}
+
+MObject MItDag::currentItem(MStatus* status) const {
+    return Allow(!isDone(), status) ? mPaths[mNext].node() : MObject();
+}
+
+MStatus MItDag::getPath(MDagPath& path) const {
+    MStatus status;
+    if (Allow(!isDone(), &status))
+        path = mPaths[mNext];
+    return status;
+}
+
+MItDependencyNodes::MItDependencyNodes(MFn::Type filter, MStatus* status) {
+    if (Allow(true, status))
+        for (const auto& node : GetScene().GetNodes())
+            if (filter == MFn::kNone || node->Is(filter))
+                mNodes.push_back(MObject(node));
+}
+
+MStatus MItDependencyNodes::next() { return Advance(mNodes, mNext, IsAlive); }
+
+MObject MItDependencyNodes::thisNode(MStatus* status) const {
+    return Allow(!isDone(), status) ? mNodes[mNext] : MObject();
+}
+
+MItDependencyGraph::MItDependencyGraph(const MObject& root, MFn::Type filter, Direction direction,
+                                       Traversal traversal, Level, MStatus* status) {
+    if (Allow(IsAlive(root), status))
+        collect(root, MPlug(), filter, direction, traversal);
+}
+
+MItDependencyGraph::MItDependencyGraph(const MPlug& root, MFn::Type filter, Direction direction,
+                                       Traversal traversal, Level, MStatus* status) {
+    if (Allow(root.get() && IsAlive(root.node()), status))
+        collect(root.node(), root, filter, direction, traversal);
+}
+
+void MItDependencyGraph::collect(const MObject& root, const MPlug& plug, MFn::Type filter,
+                                 Direction direction, Traversal traversal) {
+    std::deque<Node*> waiting{GetNode(root)};
+    std::set<Node*> seen;
+    const auto follow = [&](std::vector<Node*>& next, Plug& each) {
+        if (direction == kDownstream)
+            for (Plug* fed : each.GetDestinations())
+                next.push_back(&fed->GetNode());
+        else if (each.GetSource())
+            next.push_back(&each.GetSource()->GetNode());
+    };
+
+    while (!waiting.empty()) {
+        Node* node = waiting.front();
+        waiting.pop_front();
+        if (!seen.insert(node).second)
+            continue;
+        if (filter == MFn::kNone || node->Is(filter))
+            mNodes.push_back(MakeObject(node));
+
+        std::vector<Node*> next;
+        if (seen.size() == 1 && plug.get())
+            plug.get()->ForEach([&](Plug& each) { follow(next, each); });
+        else
+            node->ForEachPlug([&](Plug& each) { follow(next, each); });
+        waiting.insert(traversal == kDepthFirst ? waiting.begin() : waiting.end(), next.begin(), next.end());
+    }
+}
+
+MStatus MItDependencyGraph::next() { return Advance(mNodes, mNext, IsAlive); }
+
+MObject MItDependencyGraph::thisNode(MStatus* status) const {
+    return Allow(!isDone(), status) ? mNodes[mNext] : MObject();
+}
+
+MItSelectionList::MItSelectionList(const MSelectionList& list, MFn::Type filter, MStatus* status) {
+    if (!Allow(true, status))
+        return;
+    for (unsigned i = 0; i < list.length(); i++) {
+        MObject node, component;
+        MDagPath path;
+        list.getDependNode(i, node);
+        list.getDagPath(i, path, component);
+        if (filter != MFn::kNone && !component.hasFn(filter) && !node.hasFn(filter))
+            continue;
+        if (path.isValid())
+            mList.add(path, component);
+        else
+            mList.add(node);
+    }
+}
+
+MStatus MItSelectionList::next() {
+    if (isDone())
+        return MStatus::kFailure;
+    mNext++;
+    return MStatus::kSuccess;
+}
+
+namespace {
+
+/// The elements of a component, or all when it is null. False when the component is of another kind.
+bool ReadElements(const MObject& component, int kind, int count, std::vector<int>& elements) {
+    if (component.isNull()) {
+        for (int i = 0; i < count; i++)
+            elements.push_back(i);
+        return true;
+    }
+    const auto* parts = Get<Component>(component);
+    if (!parts || parts->kind != kind)
+        return false;
+    for (const auto& element : parts->elements)
+        if (element.first >= 0 && element.first < count)
+            elements.push_back(element.first);
+    return true;
+}
+
+template <typename Item> MStatus Step(const std::vector<Item>& items, std::size_t& next) {
+    return Advance(items, next, [](const Item&) { return true; });
+}
+
+} // namespace
+
+MItMeshVertex::MItMeshVertex(const MDagPath& path, const MObject& component, MStatus* status) {
+    Node* shape = GetShape(path);
+    const auto mesh = shape ? GetMesh(*shape) : nullptr;
+    const int count = mesh ? int(mesh->points.size()) : 0;
+    const bool isRead = mesh && ReadElements(component, MFn::kMeshVertexComponent, count, mVertices);
+    if (!Allow(isRead, status)) {
+        mVertices.clear();
+        return;
+    }
+    mMesh = mesh;
+    mWorld = path.inclusiveMatrix();
+}
+
+MStatus MItMeshVertex::next() { return Step(mVertices, mNext); }
+
+int MItMeshVertex::index(MStatus* status) const { return Allow(!isDone(), status) ? mVertices[mNext] : -1; }
+
+MPoint MItMeshVertex::position(MSpace::Space space, MStatus* status) const {
+    if (!Allow(!isDone(), status))
+        return {};
+    const MPoint& point = mMesh->points[mVertices[mNext]];
+    return space == MSpace::kWorld ? point * mWorld : point;
+}
+
+MStatus MItMeshVertex::getNormal(MVector& normal, MSpace::Space space) const {
+    MStatus status;
+    if (!Allow(!isDone(), &status))
+        return status;
+    normal = mMesh->GetVertexNormal(mVertices[mNext]);
+    if (space == MSpace::kWorld)
+        normal = (normal * mWorld).normal();
+    return status;
+}
+
+MStatus MItMeshVertex::getNormals(MVectorArray& normals, MSpace::Space space) const {
+    MStatus status;
+    normals.clear();
+    if (!Allow(!isDone(), &status))
+        return status;
+    for (const int corner : mMesh->GetTable().cornersOfVertex[mVertices[mNext]]) {
+        const MVector& normal = mMesh->corners[corner].normal;
+        normals.append(space == MSpace::kWorld ? (normal * mWorld).normal() : normal);
+    }
+    return status;
+}
+
+MItMeshPolygon::MItMeshPolygon(const MDagPath& path, const MObject& component, MStatus* status) {
+    Node* shape = GetShape(path);
+    const auto mesh = shape ? GetMesh(*shape) : nullptr;
+    const int count = mesh ? mesh->GetPolygonCount() : 0;
+    const bool isRead = mesh && ReadElements(component, MFn::kMeshPolygonComponent, count, mPolygons);
+    if (Allow(isRead, status))
+        mMesh = mesh;
+    else
+        mPolygons.clear();
+}
+
+MStatus MItMeshPolygon::next() { return Step(mPolygons, mNext); }
+
+int MItMeshPolygon::index(MStatus* status) const { return Allow(!isDone(), status) ? mPolygons[mNext] : -1; }
+
+MObject MItMeshPolygon::currentItem(MStatus* status) const {
+    if (!Allow(!isDone(), status))
+        return {};
+    auto component = std::make_shared<Component>(MFn::kMeshPolygonComponent);
+    component->elements.emplace_back(mPolygons[mNext], 0);
+    return MObject(component);
+}
+
+unsigned MItMeshPolygon::polygonVertexCount(MStatus* status) const {
+    return Allow(!isDone(), status) ? unsigned(mMesh->GetCornerCount(mPolygons[mNext])) : 0;
+}
+
+int MItMeshPolygon::getCorner(int corner) const {
+    const bool isThere = !isDone() && corner >= 0 && corner < mMesh->GetCornerCount(mPolygons[mNext]);
+    return isThere ? mMesh->starts[mPolygons[mNext]] + corner : -1;
+}
+
+int MItMeshPolygon::vertexIndex(int corner, MStatus* status) const {
+    const int own = getCorner(corner);
+    return Allow(own >= 0, status) ? mMesh->corners[own].vertex : -1;
+}
+
+int MItMeshPolygon::normalIndex(int corner, MStatus* status) const {
+    const int own = getCorner(corner);
+    return Allow(own >= 0, status) ? mMesh->GetTable().normalOfCorner[own] : -1;
+}
+
+MStatus MItMeshPolygon::getVertices(MIntArray& vertices) const {
+    MStatus status;
+    vertices.clear();
+    if (Allow(!isDone(), &status))
+        for (int corner = 0; corner < mMesh->GetCornerCount(mPolygons[mNext]); corner++)
+            vertices.append(mMesh->corners[getCorner(corner)].vertex);
+    return status;
+}
+
+MItSurfaceCV::MItSurfaceCV(const MDagPath& path, const MObject& component, bool rowsInU, MStatus* status) {
+    Node* shape = GetShape(path);
+    const auto surface = shape ? GetSurface(*shape) : nullptr;
+    const bool fits = component.isNull() || component.apiType() == MFn::kSurfacePointComponent;
+    if (!Allow(surface && fits, status))
+        return;
+
+    mColumns = surface->countV;
+    if (const auto* parts = Get<Component>(component)) {
+        for (const auto& each : parts->elements)
+            if (each.first >= 0 && each.first < surface->countU && each.second >= 0 &&
+                each.second < surface->countV)
+                mPoints.push_back(each);
+        return;
+    }
+    for (int row = 0; row < (rowsInU ? surface->countU : surface->countV); row++)
+        for (int column = 0; column < (rowsInU ? surface->countV : surface->countU); column++)
+            mPoints.emplace_back(rowsInU ? row : column, rowsInU ? column : row);
+}
+
+MStatus MItSurfaceCV::next() { return Step(mPoints, mNext); }
+
+int MItSurfaceCV::index(MStatus* status) const {
+    return Allow(!isDone(), status) ? mPoints[mNext].first * mColumns + mPoints[mNext].second : -1;
+}
+
+MStatus MItSurfaceCV::getIndex(int& u, int& v) const {
+    MStatus status;
+    if (Allow(!isDone(), &status)) {
+        u = mPoints[mNext].first;
+        v = mPoints[mNext].second;
+    }
+    return status;
+}

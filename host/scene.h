@@ -1,0 +1,381 @@
+#pragma once
+
+#include "host/api/mfn.h"
+#include "host/api/mmath.h"
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+/// The scene that the host works on: nodes with typed attributes, connected through plugs.
+///
+/// Script commands and the plug-in interface are two views on it. There is one scene, GetScene().
+namespace tavo {
+
+class Node;
+class Plug;
+struct NodeType;
+
+/// Anything that the plug-in interface can hand out: nodes, attributes, components, geometry, curves.
+class Object : public std::enable_shared_from_this<Object> {
+public:
+    virtual ~Object() = default;
+    /// The exact kind, an MFn::Type.
+    virtual int GetKind() const = 0;
+    /// The whole content in one line, for the scene's text.
+    virtual std::string Describe() const { return {}; }
+};
+
+/// Whether a kind is the other one or built on it.
+bool IsKindOf(int kind, int base);
+
+/// Numbers of every type, truth values included, are doubles.
+using Value = std::variant<double, std::string, MMatrix, std::shared_ptr<Object>>;
+
+/// One attribute of a node type, or one that was added to a node.
+struct Attribute : Object {
+    /// The first ones are numbered as the plug-in interface numbers numeric types.
+    enum Type {
+        Bool = 1,
+        Byte = 2,
+        Char = 3,
+        Short = 4,
+        Int = 7,
+        Float = 10,
+        Float3 = 12,
+        Double = 13,
+        Double3 = 15,
+        Angle = 100,
+        Distance,
+        Time,
+        Enum,
+        Text,
+        Matrix,
+        Message,
+        Data,
+        Compound,
+    };
+
+    std::string name;
+    std::string shortName;
+    Type type = Double;
+    bool isArray = false;
+    Value defaultValue = 0.0;
+    std::optional<double> minimum, maximum, softMinimum, softMaximum;
+    std::vector<std::pair<int, std::string>> fields;
+
+    bool isHidden = false;
+    bool isKeyable = false;
+    bool isConnectable = true;
+    bool isStorable = true;
+    bool isInternal = false;
+    bool isColor = false;
+    /// Added to one node, not part of its type.
+    bool isDynamic = false;
+
+    std::weak_ptr<Attribute> parent;
+    std::vector<std::shared_ptr<Attribute>> children;
+
+    int GetKind() const override;
+    bool IsNumber() const { return type <= Enum && type != Float3 && type != Double3; }
+    /// Angles, distances and times are kept in radians, centimetres and seconds.
+    bool IsCalled(std::string_view text) const { return name == text || shortName == text; }
+};
+
+/// Where a value lives: an attribute of a node, an element of an array, a child of a compound.
+/// It belongs to its node and lasts as long.
+class Plug {
+public:
+    Plug(Node& node, const Attribute& attribute, Plug* parent, int index);
+    ~Plug();
+    Plug(const Plug&) = delete;
+
+    Node& GetNode() const { return mNode; }
+    const Attribute& GetAttribute() const { return mAttribute; }
+    /// The compound that holds a child, the array that holds an element; null at the top.
+    Plug* GetParent() const { return mParent; }
+    /// The logical index of an array's element, else -1.
+    int GetIndex() const { return mIndex; }
+    /// An array as a whole, which has elements and no value.
+    bool IsArray() const { return mAttribute.isArray && mIndex < 0; }
+    /// "target[0].targetWeight", without the node; an element with a name of its own goes by it.
+    std::string GetName(bool shortNames = false) const;
+    /// The name that an element of an array goes by, beside its index; empty when it has none.
+    std::string alias;
+
+    std::size_t GetChildCount() const;
+    Plug& GetChild(std::size_t index);
+    /// The child with that long or short name, or null.
+    Plug* FindChild(std::string_view name);
+
+    /// Makes a missing element.
+    Plug& GetElement(int index);
+    Plug* FindElement(int index) const;
+    /// The logical indices present, in rising order.
+    std::vector<int> GetIndices() const;
+    int GetFreeIndex() const;
+    void RemoveElement(int index);
+
+    /// What the plug is worth at the current time: the value of whatever drives it, or what its node
+    /// computes, or else the value stored here.
+    Value GetValue();
+    double GetNumber();
+    std::string GetText();
+    MMatrix GetMatrix();
+    std::shared_ptr<Object> GetObject();
+    /// Child values of a compound of three, or three zeros.
+    MVector GetVector();
+
+    /// Stores a value, as the attribute's type rounds it. False when the plug is locked, driven or of another
+    /// type.
+    bool SetValue(const Value& value);
+    bool SetVector(const MVector& value);
+    /// Stores without asking for locks and drivers.
+    void Store(const Value& value);
+    const Value& GetStored() const { return mValue; }
+
+    /// The plug that drives this one, or null; a driven compound drives its children.
+    Plug* GetSource() const { return mSource; }
+    /// The source of this plug or of the compound above it.
+    Plug* FindDriver();
+    const std::vector<Plug*>& GetDestinations() const { return mDestinations; }
+    bool IsConnected() const { return mSource || !mDestinations.empty(); }
+
+    /// A locked compound locks its children.
+    bool IsLocked() const;
+    bool isLocked = false;
+    bool isKeyable;
+
+    /// Calls visit on this plug and on every one below it that exists already.
+    template <typename Visit> void ForEach(Visit visit) {
+        visit(*this);
+        for (auto& child : mChildren)
+            if (child)
+                child->ForEach(visit);
+        for (auto& element : mElements)
+            element.second->ForEach(visit);
+    }
+
+private:
+    friend class Scene;
+
+    Value Compute();
+
+    Node& mNode;
+    const Attribute& mAttribute;
+    Plug* mParent;
+    int mIndex;
+    Value mValue;
+    bool mIsComputing = false;
+    /// Geometry that the node worked out, good until the scene changes.
+    std::shared_ptr<Object> mCache;
+    unsigned mCacheStamp = 0;
+    double mCacheTime = 0;
+    std::vector<std::unique_ptr<Plug>> mChildren;
+    std::map<int, std::unique_ptr<Plug>> mElements;
+    Plug* mSource = nullptr;
+    std::vector<Plug*> mDestinations;
+};
+
+/// A node. Whoever keeps a deleted one by its shared pointer finds it empty-handed but whole.
+class Node : public Object {
+public:
+    Node(const NodeType& type, const std::string& name);
+
+    const NodeType& GetType() const { return mType; }
+    int GetKind() const override;
+    bool Is(int kind) const { return IsKindOf(GetKind(), kind); }
+    /// With its namespace: "part:wheel".
+    const std::string& GetName() const { return mName; }
+    /// False after the scene let go of it.
+    bool IsAlive() const { return mIsAlive; }
+
+    /// A node in the hierarchy has one parent, or one for each of its instances; the world node has none.
+    const std::vector<Node*>& GetParents() const { return mParents; }
+    const std::vector<Node*>& GetChildren() const { return mChildren; }
+    /// The first child that is a shape and not auxiliary (there only to serve a deformer), or null.
+    Node* GetShape() const;
+
+    const std::vector<std::shared_ptr<Attribute>>& GetAttributes() const { return mAttributes; }
+    /// By long or short name, children of compounds included. Null when there is none.
+    std::shared_ptr<Attribute> FindAttribute(std::string_view name) const;
+    /// False when one of its names is taken or unfit (letters, digits and "_", no digit in front).
+    bool AddAttribute(const std::shared_ptr<Attribute>& attribute);
+
+    /// "translateX", "tx", "target[2].targetWeight"; makes missing elements. Null when there is no such plug.
+    Plug* FindPlug(std::string_view name);
+    /// The plug of a top attribute.
+    Plug& GetPlug(const Attribute& attribute);
+    /// The plug of an attribute that the node's type is known to have.
+    Plug& operator[](std::string_view name);
+
+    /// Calls visit on every plug that exists already.
+    template <typename Visit> void ForEachPlug(Visit visit) {
+        for (auto& attribute : mAttributes) {
+            const auto found = mPlugs.find(attribute.get());
+            if (found != mPlugs.end())
+                found->second->ForEach(visit);
+        }
+    }
+
+private:
+    friend class Scene;
+
+    const NodeType& mType;
+    std::string mName;
+    bool mIsAlive = true;
+    std::vector<Node*> mParents;
+    std::vector<Node*> mChildren;
+    std::vector<std::shared_ptr<Attribute>> mAttributes;
+    std::map<const Attribute*, std::unique_ptr<Plug>> mPlugs;
+};
+
+/// One way down from the world (left out) to a node, the node last. Only the world's own path holds the
+/// world.
+using DagPath = std::vector<std::shared_ptr<Node>>;
+
+/// The path through each node's first parent; empty for a node outside the hierarchy.
+DagPath GetPath(Node& node);
+std::vector<DagPath> GetAllPaths(Node& node);
+/// Mends a path whose nodes have moved in the hierarchy since it was taken.
+void Refresh(DagPath& path);
+/// "|group|box"
+std::string GetFullName(const DagPath& path);
+/// The shortest end of the full name that no other path shares.
+std::string GetPartialName(const DagPath& path);
+
+/// Points of a mesh (index, 0), polygons (index, 0), or points of a surface (u, v).
+struct Component : Object {
+    explicit Component(int kind) : kind(kind) {}
+
+    int kind;
+    std::vector<std::pair<int, int>> elements;
+
+    int GetKind() const override { return kind; }
+    std::string Describe() const override;
+};
+
+/// A node, or with a component a part of its shape. The path is empty outside the hierarchy.
+struct Item {
+    std::shared_ptr<Node> node;
+    DagPath path;
+    std::shared_ptr<Component> component;
+};
+
+/// "box", "|group|box", "box.vtx[3:5]", "surface.cv[1][2]", "box.f[0]"
+std::string GetItemName(const Item& item);
+
+/// Adds an item unless the list has it. Components on one shape are kept as one item per kind.
+void AddItem(std::vector<Item>& list, const Item& item);
+/// Takes an item, or those elements of it, out of the list.
+void RemoveItem(std::vector<Item>& list, const Item& item);
+
+/// The members of a set.
+struct Members : Object {
+    std::vector<Item> items;
+
+    int GetKind() const override { return MFn::kGeneric; }
+    std::string Describe() const override;
+};
+
+/// Those that a set holds, deleted ones left out.
+std::vector<Item>& GetMembers(Node& set);
+
+/// Units of the user interface, numbered as the plug-in interface numbers them.
+struct Units {
+    int time = 6;
+    int angle = 2;
+    int distance = 6;
+};
+
+class Scene {
+public:
+    Scene();
+    ~Scene();
+
+    /// Back to the default nodes: cameras, shader list, shading group, solvers. Units and up axis stay.
+    void Clear();
+
+    Node& GetWorld() const { return *mWorld; }
+    /// In the order of their creation; the world node is the first.
+    const std::vector<std::shared_ptr<Node>>& GetNodes() const { return mNodes; }
+
+    /// Null for an unknown type. A node of the hierarchy without a parent lands under the world. Without a
+    /// name it is called after its type, with a number.
+    Node* CreateNode(std::string_view type, const std::string& name = "", Node* parent = nullptr);
+    /// Deletes it with all below it, their connections and their places in sets. The world node stays.
+    void Delete(Node& node);
+    /// Gives it a name that nobody beside it has, in the current namespace: text up to the last ":" is
+    /// dropped.
+    void Rename(Node& node, const std::string& name);
+    /// Whether a node of that name would clash with this one's place.
+    bool IsNameTaken(const std::string& name, const Node& node) const;
+    /// Moves it under one parent. False for the world, a node below the node itself, or outside the
+    /// hierarchy.
+    bool SetParent(Node& node, Node& parent);
+    /// Shows a node under one more parent, too.
+    bool AddInstance(Node& node, Node& parent);
+
+    /// By name, partial path or full path. Null when there is none.
+    Node* Find(std::string_view name) const;
+    /// Every node that is called exactly so.
+    std::vector<Node*> FindAll(std::string_view name) const;
+    /// By path name, keeping the instance that it tells.
+    DagPath FindPath(std::string_view name) const;
+    /// Also parts of a shape, as GetItemName() writes them; "[*]" takes all. Nothing when something is
+    /// missing.
+    std::optional<Item> FindItem(std::string_view text) const;
+    /// "node.attribute"; a transform also answers for the attributes of its shape.
+    Plug* FindPlug(std::string_view name) const;
+
+    /// False when the destination is locked, driven already, or the plugs do not fit. Force replaces its
+    /// driver.
+    bool Connect(Plug& source, Plug& destination, bool force = false);
+    bool Disconnect(Plug& source, Plug& destination);
+    /// Cuts every connection of the plug and of those below it.
+    void DisconnectAll(Plug& plug);
+
+    /// Namespaces are written without a leading ":"; the root is "". A relative name counts from the current
+    /// one.
+    bool AddNamespace(const std::string& name);
+    bool SetNamespace(const std::string& name);
+    const std::string& GetNamespace() const { return mNamespace; }
+    /// Those directly under the current one.
+    std::vector<std::string> GetNamespaces() const;
+
+    std::vector<Item> selection;
+
+    /// In seconds.
+    double currentTime = 0;
+    double minTime = 0;
+    double maxTime = 2;
+
+    Units units;
+    char upAxis = 'y';
+    double jointDisplayScale = 1;
+
+    /// The scene as text: every node with whatever differs from its type's defaults, connections, selection,
+    /// time and units. Two scenes with the same text are the same.
+    std::string Write() const;
+
+private:
+    void MakeDefaultNodes();
+    void Detach(Node& node);
+    std::string MakeUnique(const std::string& name, const Node& node) const;
+    std::string Resolve(const std::string& space) const;
+
+    std::vector<std::shared_ptr<Node>> mNodes;
+    std::multimap<std::string, Node*, std::less<>> mNames;
+    Node* mWorld = nullptr;
+    std::set<std::string> mNamespaces;
+    std::string mNamespace;
+};
+
+Scene& GetScene();
+
+} // namespace tavo

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "host/scene.h"
+
+namespace tavo {
+
+/// Sets hold shapes, not their transforms: the item as a set keeps it.
+Item GetMember(const Item& item);
+/// Adds a member. What joins a deformer's set is deformed by it.
+void AddMember(Node& set, const Item& item);
+/// Takes a member out; polygons also leave a whole shape, of which the others stay.
+void RemoveMember(Node& set, const Item& item);
+/// What two members have in common; no node when there is nothing.
+Item Intersect(const Item& a, const Item& b);
+
+} // namespace tavo

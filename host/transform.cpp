@@ -1,0 +1,87 @@
+#include "host/transform.h"
+
+#include "host/deformers.h"
+#include "host/nodetypes.h"
+
+#include <algorithm>
+
+namespace tavo {
+
+namespace {
+
+bool CompensatesScale(Node& transform) {
+    if (!transform.Is(MFn::kJoint) || !transform["segmentScaleCompensate"].GetNumber())
+        return false;
+    Plug& inverseScale = transform["inverseScale"];
+    if (inverseScale.GetSource())
+        return true;
+    for (std::size_t axis = 0; axis < 3; axis++)
+        if (inverseScale.GetChild(axis).GetSource())
+            return true;
+    return false;
+}
+
+} // namespace
+
+MEulerRotation GetRotation(Node& transform, std::string_view attribute) {
+    const MVector angles = transform[attribute].GetVector();
+    const int order = attribute == "rotate" ? int(transform["rotateOrder"].GetNumber()) : 0;
+    return {angles.x, angles.y, angles.z, MEulerRotation::RotationOrder(std::clamp(order, 0, 5))};
+}
+
+MMatrix GetLocalMatrix(Node& transform) {
+    if (!transform.Is(MFn::kTransform))
+        return {};
+    const auto move = [&](std::string_view attribute, double sign = 1) {
+        return MMatrix::translation(transform[attribute].GetVector() * sign);
+    };
+
+    // Row vectors: the leftmost factor acts first.
+    MMatrix local = move("scalePivot", -1) * MMatrix::scaling(transform["scale"].GetVector()) *
+                    move("scalePivot") * move("scalePivotTranslate") * move("rotatePivot", -1) *
+                    GetRotation(transform, "rotateAxis").asMatrix() * GetRotation(transform).asMatrix();
+    if (transform.Is(MFn::kJoint))
+        local = local * GetRotation(transform, "jointOrient").asMatrix();
+    local = local * move("rotatePivot") * move("rotatePivotTranslate") * move("translate");
+
+    // The parent's own scale is taken back from rotation and scale; the place stays where the parent puts it.
+    if (CompensatesScale(transform)) {
+        const MVector scale = transform["inverseScale"].GetVector();
+        for (unsigned row = 0; row < 3; row++)
+            for (unsigned column = 0; column < 3; column++)
+                if (scale[column] != 0)
+                    local[row][column] /= scale[column];
+    }
+    return local;
+}
+
+MMatrix GetInclusiveMatrix(const DagPath& path) {
+    MMatrix matrix;
+    for (const auto& node : path)
+        matrix = GetLocalMatrix(*node) * matrix;
+    return matrix;
+}
+
+MMatrix GetExclusiveMatrix(const DagPath& path) {
+    return path.empty() ? MMatrix() : GetInclusiveMatrix(DagPath(path.begin(), path.end() - 1));
+}
+
+MMatrix GetWorldMatrix(Node& node) { return GetInclusiveMatrix(GetPath(node)); }
+
+bool ComputeMatrices(Plug& plug, Value& value) {
+    const std::string& name = plug.GetAttribute().name;
+    const bool isWorld = name == "worldMatrix" || name == "worldInverseMatrix";
+    const bool isParent = name == "parentMatrix" || name == "parentInverseMatrix";
+    if (!isWorld && !isParent)
+        return false;
+
+    // One element for each instance.
+    const auto paths = GetAllPaths(plug.GetNode());
+    const auto instance = std::size_t(std::max(plug.GetIndex(), 0));
+    const DagPath path = instance < paths.size() ? paths[instance] : DagPath();
+    const MMatrix matrix = isWorld ? GetInclusiveMatrix(path) : GetExclusiveMatrix(path);
+    value = name.find("Inverse") == name.npos ? matrix : matrix.inverse();
+    return true;
+}
+
+} // namespace tavo

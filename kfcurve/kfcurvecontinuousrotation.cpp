@@ -1,0 +1,60 @@
+#include "kfcurve/kfcurvecontinuousrotation.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace ozaplugins_200602_KBaselib {
+
+namespace {
+
+// The angle plus the whole turns that bring it within half a turn of the reference.
+double MoveNear(double angle, double reference) {
+    const double turns = (reference - angle) / 360;
+    double wholeTurns = std::trunc(turns);
+    if (turns - wholeTurns > 0.5)
+        ++wholeTurns;
+    else if (turns - wholeTurns < -0.5)
+        --wholeTurns;
+    return angle + 360 * wholeTurns;
+}
+
+double GetSquareDistance(const double* a, const double* b) {
+    return (a[0] - b[0]) * (a[0] - b[0]) + (a[1] - b[1]) * (a[1] - b[1]) + (a[2] - b[2]) * (a[2] - b[2]);
+}
+
+// With the second angle at 90 or 270 degrees, the first and the third turn about one axis: they can both
+// grow, or one grow as the other shrinks, and the rotation stays. Takes them closest to the reference.
+void SpreadLockedTurn(double* angles, const double* reference, const int* axisOrder) {
+    const auto isNear = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
+    const double second = std::fmod(std::fmod(angles[axisOrder[1]], 360) + 360, 360);
+    if (!isNear(second, 90) && !isNear(second, 270))
+        return;
+
+    // Orders that run backwards through X, Y and Z turn the other way.
+    const bool runsBackwards = axisOrder[1] != (axisOrder[0] + 1) % 3;
+    const double side = isNear(second, 90) != runsBackwards ? 1 : -1;
+
+    double &first = angles[axisOrder[0]], &third = angles[axisOrder[2]];
+    const double shift = ((reference[axisOrder[0]] - first) + side * (reference[axisOrder[2]] - third)) / 2;
+    first += shift;
+    third += side * shift;
+}
+
+} // namespace
+
+bool KVNGetContinuousRotation(double* result, const double* rotation, const double* reference,
+                              const int* axisOrder) {
+    double plain[3], flipped[3];
+    for (int axis = 0; axis < 3; ++axis) {
+        const double flippedAngle = axis == axisOrder[1] ? 180 - rotation[axis] : rotation[axis] + 180;
+        plain[axis] = MoveNear(rotation[axis], reference[axis]);
+        flipped[axis] = MoveNear(flippedAngle, reference[axis]);
+    }
+
+    const bool isFlipped = GetSquareDistance(flipped, reference) <= GetSquareDistance(plain, reference);
+    std::copy_n(isFlipped ? flipped : plain, 3, result);
+    SpreadLockedTurn(result, reference, axisOrder);
+    return isFlipped;
+}
+
+} // namespace ozaplugins_200602_KBaselib

@@ -1,0 +1,128 @@
+#include "kfcurve/kfcurvefiltergimblekiller.h"
+
+#include "kfcurve/kfcurvelayeralgebra.h"
+#include "kfcurve/kfcurverotationkeys.h"
+
+namespace ozaplugins_200602_KFCurve {
+
+using namespace ozaplugins_200602_KBaselib;
+
+K_DEFINE_CLASS(KFCurveFilterGimbleKiller, KFCurveFilter)
+
+namespace {
+
+enum EError { eNotThreeCurves = 2, eNotRotation = 3 };
+
+const char* const kErrors[] = {"No key", "Left unchanged", "Not 3 curve", "Not rotation node"};
+
+struct Pose {
+    KgeRVector Angles;
+    double Seconds;
+};
+
+/// Whether interpolating the angles from one pose to another is as good as turning the shortest way.
+bool IsSmallStep(const Pose& from, const Pose& to) {
+    constexpr double smallSquareAngle = 75.0;
+    constexpr double shortestTime = 1.0 / 1200.0;
+    double squareAngle = 0.0;
+    for (int axis = 0; axis < 3; ++axis)
+        squareAngle += (to.Angles[axis] - from.Angles[axis]) * (to.Angles[axis] - from.Angles[axis]);
+    return squareAngle < smallSquareAngle || to.Seconds - from.Seconds < shortestTime;
+}
+
+/// The pose furthest along the shortest way to another one, of those at a half, a quarter and so on, that is
+/// a small step away.
+Pose FindStepTowards(const Pose& from, const Pose& to, int rotationOrder) {
+    const KKVRotationOrder order(rotationOrder);
+    KgeRMatrix start, turn;
+    KgeQuaternion wholeTurn;
+    order.V2M(start, from.Angles);
+    order.V2M(turn, to.Angles);
+    KmRtoQ(wholeTurn, KmRiR(turn, start, turn));
+
+    for (double part = 0.5;; part /= 2.0) {
+        KgeQuaternion partOfTurn;
+        for (int i = 0; i < 4; ++i)
+            partOfTurn[i] = part * wholeTurn[i];
+        partOfTurn.w += 1.0 - part;
+
+        Pose pose;
+        KgeRMatrix rotation;
+        order.M2V(pose.Angles, KmRR(rotation, start, KmQtoR(turn, partOfTurn)));
+        GetContinuousAngles(pose.Angles, pose.Angles, from.Angles, rotationOrder);
+        pose.Seconds = (1.0 - part) * from.Seconds + part * to.Seconds;
+        if (IsSmallStep(from, pose))
+            return pose;
+    }
+}
+
+/// Adds the keys of a rotation, from one on, made continuous.
+void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& source, int first,
+                      int rotationOrder) {
+    // The first key stays, and is the first to be followed.
+    const int firstUsable = source.FindUsable(first);
+    for (int key = first; key <= firstUsable && key < source.GetCount(); ++key)
+        result.Append(source, key);
+    if (firstUsable >= source.GetCount())
+        return;
+
+    Pose last{source.GetAngles(firstUsable), source.GetTime(firstUsable).GetSecondDouble()};
+    for (int key = firstUsable + 1; key < source.GetCount(); ++key) {
+        Pose next{source.GetAngles(key), source.GetTime(key).GetSecondDouble()};
+        if (!source.IsUsable(key)) {
+            result.Append(source, key);
+            last.Seconds = next.Seconds;
+            continue;
+        }
+        for (;;) {
+            GetContinuousAngles(next.Angles, next.Angles, last.Angles, rotationOrder);
+            if (IsSmallStep(last, next))
+                break;
+            last = FindStepTowards(last, next, rotationOrder);
+            KTime time;
+            time.SetSecondDouble(last.Seconds);
+            result.Append(time, last.Angles);
+        }
+        result.Append(source.GetTime(key), next.Angles);
+        last = next;
+    }
+}
+
+} // namespace
+
+KFCurveFilterGimbleKiller::KFCurveFilterGimbleKiller()
+    : KFCurveFilter("Gimble Killer", kErrors, std::size(kErrors)) {}
+
+void KFCurveFilterGimbleKiller::Reset() {
+    mApplyKeySyncFilter = true;
+    KFCurveFilter::Reset();
+}
+
+bool KFCurveFilterGimbleKiller::Apply(KFCurve&) { return Fail(eNotThreeCurves); }
+
+bool KFCurveFilterGimbleKiller::Apply(KFCurve** curves, int count) {
+    if (count != 3)
+        return Fail(eNotThreeCurves, "Need 3 KFCurve to apply a gimble killer filter.");
+    return Apply(*KFCurveRotationNode(curves), true);
+}
+
+bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool) {
+    if (node.GetCount() != 3)
+        return Fail(eNotThreeCurves, "Gimble Killer. ioCurveNode does not have 3 childs.");
+    if (node.GetLayerType() != KFCL_EULER_XYZ)
+        return Fail(eNotRotation, "Gimble Killer. Not a Rotation node!");
+    const KFCurveRotationCurves curves(node);
+    if (!curves)
+        return Fail(eNotThreeCurves);
+    if (curves.Curves[0]->KeyGetCount() == 0)
+        return Fail(eNoKey);
+
+    KFCurveRotationKeys source(curves), result(curves);
+    if (!source.CopyFrom(curves, mApplyKeySyncFilter))
+        return Fail(eLeftUnchanged);
+    AppendContinuous(result, source, GetStartKey(source.GetCurve()), node.GetRotationOrder());
+    result.ReplaceKeysOf(node, GetStartTime(), GetStopTime());
+    return true;
+}
+
+} // namespace ozaplugins_200602_KFCurve

@@ -1,0 +1,127 @@
+#include "kfcurve/kfcurvefilterkeysync.h"
+
+#include "kfcurve/kfcurvenode.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+namespace ozaplugins_200602_KFCurve {
+
+using namespace ozaplugins_200602_KBaselib;
+
+K_DEFINE_CLASS(KFCurveFilterKeySync, KFCurveFilter)
+
+namespace {
+
+enum EError { eMultipleKeyCount = 2, eUnsynchedKeys = 3, eTooManyCurves = 4 };
+
+const char* const kErrors[] = {"No key", "Left unchanged", "Multiple key count", "Unsynched keys",
+                               "Too many curves"};
+
+/// A curve that is being synchronised.
+struct Member {
+    KFCurve* Curve;
+    std::unique_ptr<KFCurve> Shape; ///< the curve as it was before
+    int NextKey;                    ///< of the shape
+    int Hint = 0;
+
+    KTime GetNextTime() const {
+        return NextKey < Shape->KeyGetCount() ? Shape->KeyGetTime(NextKey) : kPlusInfinity;
+    }
+
+    /// Moves on past a key at that time, or adds it to the curve.
+    void EnsureKey(KTime time) {
+        if (GetNextTime() == time) {
+            ++NextKey;
+            return;
+        }
+        const int key = Curve->KeyInsert(time, &Hint);
+        Curve->KeySetValue(key, Shape->Evaluate(time));
+    }
+};
+
+} // namespace
+
+KFCurveFilterKeySync::KFCurveFilterKeySync()
+    : KFCurveFilter("FCurve Key Synchronizer", kErrors, std::size(kErrors)) {}
+
+bool KFCurveFilterKeySync::AcceptCount(int count) {
+    return count <= kMaxCurves ||
+           Fail(eTooManyCurves, "KeySyncFilter, Curve count is too mush. No support above 20 curves..");
+}
+
+/// Children without a curve are passed over.
+bool KFCurveFilterKeySync::GetChildCurves(KArrayTemplate<KFCurve*>& curves, const KFCurveNode& node) {
+    if (!AcceptCount(node.GetCount()))
+        return false;
+    for (int i = 0; i < node.GetCount(); ++i)
+        if (KFCurve* curve = node.Get(i)->FCurveGet())
+            curves.Add(curve);
+    return true;
+}
+
+bool KFCurveFilterKeySync::NeedApply(KFCurveNode& node, bool) {
+    KArrayTemplate<KFCurve*> curves;
+    return GetChildCurves(curves, node) && NeedApply(curves.GetArray(), curves.GetCount());
+}
+
+bool KFCurveFilterKeySync::NeedApply(KFCurve** curves, int count) {
+    for (int i = 1; i < count; ++i)
+        if (curves[i]->KeyGetCount() != curves[0]->KeyGetCount()) {
+            Fail(eMultipleKeyCount, "KeySyncFilter, Key count is different in the Curves to be filtered.");
+            return true;
+        }
+    for (int i = 1; i < count; ++i)
+        for (int key = 0; key < curves[0]->KeyGetCount(); ++key)
+            if (curves[i]->KeyGetTime(key) != curves[0]->KeyGetTime(key)) {
+                Fail(eUnsynchedKeys, "KeySyncFilter, keys are not synchronized.");
+                return true;
+            }
+    return false;
+}
+
+bool KFCurveFilterKeySync::NeedApply(KFCurve& curve) { return Apply(curve); }
+
+bool KFCurveFilterKeySync::Apply(KFCurveNode& node, bool) {
+    KArrayTemplate<KFCurve*> curves;
+    return GetChildCurves(curves, node) && Apply(curves.GetArray(), curves.GetCount());
+}
+
+bool KFCurveFilterKeySync::Apply(KFCurve&) {
+    return Fail(eLeftUnchanged, "KeySyncFilter, No key were changed by filter.");
+}
+
+bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
+    if (count <= 1)
+        return Fail(eLeftUnchanged, "KeySyncFilter, No key were changed by filter.");
+    if (!AcceptCount(count))
+        return false;
+
+    std::vector<Member> members;
+    for (KFCurve* curve : std::span(curves, count)) {
+        curve->KeyModifyBegin();
+        std::unique_ptr<KFCurve> shape(curve->Copy());
+        const int firstKey = shape->KeyFindAtOrAfter(GetStartTime());
+        members.push_back({curve, std::move(shape), firstKey});
+    }
+
+    // Visit the times at which any of the curves has a key, in their order.
+    for (;;) {
+        KTime time = kPlusInfinity;
+        for (const Member& member : members)
+            time = std::min(time, member.GetNextTime());
+        if (time == kPlusInfinity || time > GetStopTime())
+            break;
+        for (Member& member : members)
+            member.EnsureKey(time);
+    }
+
+    for (Member& member : members)
+        member.Curve->KeyModifyEnd();
+    return true;
+}
+
+} // namespace ozaplugins_200602_KFCurve

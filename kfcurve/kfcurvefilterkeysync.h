@@ -1,0 +1,32 @@
+#pragma once
+
+#include "kfcurve/kfcurvefilter.h"
+
+namespace ozaplugins_200602_KFCurve {
+
+/// Gives curves a key wherever one of them has one, without changing their shapes.
+///
+/// It works on at least two curves: those of an array, or those of a node's children, whose own children take
+/// no part.
+class KFCurveFilterKeySync : public KFCurveFilter {
+    K_DECLARE_CLASS(KFCurveFilterKeySync, KFCurveFilter)
+public:
+    static constexpr int kMaxCurves = 20;
+
+    KFCurveFilterKeySync();
+
+    /// Regards all keys, and leaves the reason for true in the error.
+    bool NeedApply(KFCurveNode& node, bool recursive) override;
+    bool NeedApply(KFCurve** curves, int count) override;
+    bool NeedApply(KFCurve& curve) override;
+
+    bool Apply(KFCurveNode& node, bool recursive) override;
+    bool Apply(KFCurve** curves, int count) override;
+    bool Apply(KFCurve& curve) override;
+
+private:
+    bool AcceptCount(int count);
+    bool GetChildCurves(KArrayTemplate<KFCurve*>& curves, const KFCurveNode& node);
+};
+
+} // namespace ozaplugins_200602_KFCurve

@@ -1,0 +1,426 @@
+#include "kfcurve/kfcurvefiltermatrixconverter.h"
+
+#include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurvefilterconstantkeyreducer.h"
+#include "kfcurve/kfcurvefilterresample.h"
+#include "kfcurve/kfcurvefilterunroll.h"
+#include "kfcurve/kfcurvenode.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+namespace ozaplugins_200602_KFCurve {
+
+using namespace ozaplugins_200602_KBaselib;
+
+K_DEFINE_CLASS(KFCurveFilterMatrixConverter, KFCurveFilter)
+
+namespace {
+
+// Besides the errors of all filters.
+enum { eInvalidApply = 2, eMissingCurve = 3 };
+
+const char* const kErrors[] = {
+    "No key",
+    "Left unchanged",
+    "Invalid Apply method.  Use KFCurveFilterMatrixConverter::Apply(KFCurveNode&, bool)",
+    "Missing at least a transform KFCurve.  pCurveNode must possess T(x, y, z), R(x, y, z), S(x, y, z) "
+    "KFCurves",
+};
+
+const char* const kUnchanged = "MatrixConverter, No key were changed by filter.";
+
+bool AreNear(const KgeAMatrix& a, const KgeAMatrix& b) {
+    return std::equal(a.m, a.m + 4, b.m, [](const KmRow& x, const KmRow& y) { return KVNIsNear(x, y, 3); });
+}
+
+void CopyAffinePart(KgeAMatrix& to, const KgeAMatrix& from) {
+    for (int i = 0; i < 4; ++i)
+        std::copy_n(from.m[i], 3, to.m[i]);
+}
+
+/// The latest multiple of the period that is not after the time.
+KTime GetMultipleBefore(KTime time, KTime period) {
+    const std::int64_t rest = time.GetTicks() % period.GetTicks();
+    return KTime(time.GetTicks() - rest - (rest < 0 ? period.GetTicks() : 0));
+}
+
+/// Finds out how a sample of a curve is to be keyed. A curve without keys has no say.
+void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsigned& interpolation,
+                           unsigned& mode) {
+    const int key = static_cast<int>(curve.KeyFind(time, &keyHint));
+    if (key < 0)
+        return;
+    interpolation = curve.KeyGetInterpolation(key);
+    mode = curve.KeyGetTangeantMode(key);
+
+    // The slopes of user tangents belong to their own keys: a sample goes smoothly through its value.
+    if (interpolation == kCurveConstant)
+        mode = kConstantStandard;
+    else if (mode != kTangeantAutoBreak && mode != kTangeantTCB)
+        mode = kTangeantAuto;
+}
+
+} // namespace
+
+// The sets of matrices.
+
+void KFCurveFilterMatrixConverter::Cell::Reset() {
+    std::fill_n(Matrices, kMatrixCount, smId);
+    std::fill_n(IsIdentity, kMatrixCount, true);
+}
+
+void KFCurveFilterMatrixConverter::Cell::InverseMatrices() {
+    for (int i = 0; i < kMatrixCount; ++i)
+        if (!IsIdentity[i])
+            KmAi(Matrices[i], Matrices[i]);
+}
+
+void KFCurveFilterMatrixConverter::Cell::Set(EMatrixID id, const KgeAMatrix& matrix) {
+    CopyAffinePart(Matrices[id], matrix);
+    IsIdentity[id] = AreNear(Matrices[id], smId);
+}
+
+void KFCurveFilterMatrixConverter::Cell::Get(EMatrixID id, KgeAMatrix& matrix) const {
+    CopyAffinePart(matrix, Matrices[id]);
+}
+
+void KFCurveFilterMatrixConverter::Cell::MultiplyTo(KgeAMatrix& product,
+                                                    std::initializer_list<EMatrixID> ids) const {
+    for (const EMatrixID id : ids)
+        if (!IsIdentity[id])
+            KmAA(product, product, Matrices[id]);
+}
+
+bool KFCurveFilterMatrixConverter::Cell::MovesWithRotationOrScaling() const {
+    return !IsIdentity[eScalingOffset] || !IsIdentity[eRotationPivot] || !IsIdentity[eScalingPivot];
+}
+
+// The curves that are converted.
+
+/// The nine curves of a node, and those that will replace them.
+class KFCurveFilterMatrixConverter::Animation {
+public:
+    /// False when one of the curves is missing.
+    bool Find(const KFCurveNode& node);
+
+    Transform GetDefaults() const;
+    void SetDefaults(const Transform& values);
+    Transform Evaluate(KTime time);
+
+    void Reserve(int keyCount);
+    /// Adds a key to each new curve, of the kind that the old curve has at that time.
+    void AddKeys(KTime time, const Transform& values);
+
+    void Replace(bool withTranslation);
+
+    template <typename Visit> void VisitSources(const Visit& visit) const {
+        for (const Member& member : mMembers)
+            visit(*member.Source);
+    }
+
+private:
+    static constexpr int kAxes = 3;
+
+    struct Member {
+        KFCurveNode* Node;
+        KFCurve* Source;
+        std::unique_ptr<KFCurve> Result;
+        int KeyHint = 0;
+    };
+
+    /// One of the nine numbers, in the order of the curves.
+    template <typename Values> static auto& GetValue(Values& values, int index) {
+        const decltype(&values.T.x) parts[] = {&values.T.x, &values.R.x, &values.S.x};
+        return parts[index / kAxes][index % kAxes];
+    }
+
+    KFCurveNode* mParts[3];
+    int mKeyHints[3] = {};
+    Member mMembers[3 * kAxes];
+};
+
+bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
+    Member* member = mMembers;
+    for (int i = 0; i < 3; ++i) {
+        constexpr const char* partNames[] = {"T", "R", "S"};
+        mParts[i] = node.FindRecursive(partNames[i]);
+        if (!mParts[i] || mParts[i]->GetValueCount() > KFCurveNode::kMaxLayeredValues)
+            return false;
+        for (const char* name : {"X", "Y", "Z"}) {
+            member->Node = mParts[i]->FindRecursive(name);
+            member->Source = member->Node ? member->Node->FCurveGet() : nullptr;
+            if (!member->Source)
+                return false;
+            member->Result.reset(KFCurveCreate());
+            member->Result->CopyFrom(*member->Source, false);
+            ++member;
+        }
+    }
+    return true;
+}
+
+KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Animation::GetDefaults() const {
+    Transform values;
+    for (int i = 0; i < 3 * kAxes; ++i)
+        GetValue(values, i) = mMembers[i].Source->GetValue();
+    return values;
+}
+
+void KFCurveFilterMatrixConverter::Animation::SetDefaults(const Transform& values) {
+    for (int i = 0; i < 3 * kAxes; ++i)
+        mMembers[i].Result->SetValue(static_cast<float>(GetValue(values, i)));
+}
+
+KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Animation::Evaluate(KTime time) {
+    Transform values;
+    for (int i = 0; i < 3; ++i) {
+        double part[KFCurveNode::kMaxLayeredValues] = {};
+        mParts[i]->GeneralEvaluate(part, time, &mKeyHints[i], true);
+        std::copy_n(part, kAxes, &GetValue(values, i * kAxes));
+    }
+    return values;
+}
+
+void KFCurveFilterMatrixConverter::Animation::Reserve(int keyCount) {
+    for (Member& member : mMembers)
+        member.Result->ResizeKeyBuffer(keyCount);
+}
+
+void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transform& values) {
+    for (int i = 0; i < 3 * kAxes; ++i) {
+        Member& member = mMembers[i];
+        unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
+        FillInterpAndTangeant(time, *member.Source, member.KeyHint, interpolation, mode);
+        member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
+                              interpolation, mode);
+    }
+}
+
+void KFCurveFilterMatrixConverter::Animation::Replace(bool withTranslation) {
+    for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i)
+        mMembers[i].Node->FCurveReplace(mMembers[i].Result.release());
+}
+
+// The filter.
+
+KFCurveFilterMatrixConverter::KFCurveFilterMatrixConverter()
+    : KFCurveFilter("FCurve Matrix Converter", kErrors, std::size(kErrors)) {
+    Reset();
+}
+
+void KFCurveFilterMatrixConverter::Reset() {
+    mSource.Reset();
+    mDestination.Reset();
+    mResamplingOnFrameRateMultiple = true;
+    mApplyUnroll = true;
+    mApplyConstantKeyReducer = true;
+    mGenerateLastKeyExactlyAtEndTime = true;
+    mResampleTranslation = true;
+    mForceApply = false;
+    KFCurveFilter::Reset();
+}
+
+bool KFCurveFilterMatrixConverter::MatricesEquivalence(const KgeAMatrix* a, const KgeAMatrix* b) const {
+    return std::equal(a, a + kMatrixCount, b, AreNear);
+}
+
+bool KFCurveFilterMatrixConverter::Apply(KFCurve**, int) {
+    return Fail(eInvalidApply, "MatrixConverter, invalid apply method.");
+}
+
+bool KFCurveFilterMatrixConverter::Apply(KFCurve&) { return Apply(nullptr, 0); }
+
+bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool) {
+    const bool isNeeded = mForceApply || mSourceRotationOrder.mOrder != mDestRotationOrder.mOrder ||
+                          !MatricesEquivalence(mSource.Matrices, mDestination.Matrices);
+    const bool isConverted = isNeeded ? DoConvert(node) : Fail(eLeftUnchanged, kUnchanged);
+
+    if (mApplyUnroll)
+        UnrollRotation(node);
+    if (mApplyConstantKeyReducer)
+        KFCurveFilterConstantKeyReducer().Apply(node, true);
+    node.CandidateClear(0, true);
+    return isConverted;
+}
+
+void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
+    KFCurveNode* rotation = node.FindRecursive("R");
+    if (!rotation)
+        return;
+
+    // The unroll filter takes the angles for those of the node's order.
+    const int order = rotation->GetRotationOrder();
+    rotation->SetRotationOrder(mDestRotationOrder.mOrder);
+    KFCurveFilterUnroll().Apply(*rotation, true);
+    rotation->SetRotationOrder(order);
+
+    KFCurveFilterResample resample;
+    KTime period = mResamplingPeriod;
+    resample.SetPeriodTime(period);
+    resample.SetKeysOnFrame(mResamplingOnFrameRateMultiple);
+    resample.SetIntelligentMode(true);
+    resample.Apply(*rotation, true);
+}
+
+bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
+    Animation animation;
+    if (!animation.Find(node))
+        return Fail(eMissingCurve, "MatrixConverter, Missing curve.");
+
+    KTime start, stop;
+    const bool hasKeys = FindTimeInterval(start, stop, animation);
+    if (hasKeys && GetSampleCount(start, stop, mResamplingPeriod) == 0)
+        return Fail(eLeftUnchanged, kUnchanged);
+
+    Cell inverses = mDestination;
+    inverses.InverseMatrices();
+    const Transform defaults = animation.GetDefaults();
+    animation.SetDefaults(Convert(defaults, GetInDestOrder(defaults.R), inverses));
+    if (hasKeys)
+        ConvertKeys(animation, start, stop, inverses);
+
+    if (mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling())
+        mResampleTranslation = true;
+    animation.Replace(mResampleTranslation);
+    return true;
+}
+
+/// The part of the filter's span that has keys; false without any key.
+bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop,
+                                                    const Animation& animation) const {
+    start = kPlusInfinity;
+    stop = kMinusInfinity;
+    animation.VisitSources([&](const KFCurve& curve) {
+        if (const int count = curve.KeyGetCount(); count > 0) {
+            start = std::min(start, curve.KeyGetTime(0));
+            stop = std::max(stop, curve.KeyGetTime(count - 1));
+        }
+    });
+    if (stop < start)
+        return false;
+
+    start = std::max(start, GetStartTime());
+    stop = std::min(stop, GetStopTime());
+    if (mResamplingOnFrameRateMultiple && mResamplingPeriod > KTime(0))
+        start = GetMultipleBefore(start, mResamplingPeriod);
+    return true;
+}
+
+void KFCurveFilterMatrixConverter::ConvertKeys(Animation& animation, KTime start, KTime stop,
+                                               const Cell& inverses) const {
+    animation.Reserve(GetSampleCount(start, stop, mResamplingPeriod) + 1);
+
+    KgeRVector rotation = GetInDestOrder(animation.Evaluate(start).R);
+    const auto addSample = [&](KTime time) {
+        const Transform sample = Convert(animation.Evaluate(time), rotation, inverses);
+        animation.AddKeys(time, sample);
+        rotation = sample.R;
+    };
+
+    // The last key takes the place of a sample that would come right before it.
+    KTime closest;
+    closest.SetSecondDouble(mResamplingPeriod.GetSecondDouble() * 0.025);
+    KTime time = start;
+    for (; time < stop - closest; time = time + mResamplingPeriod)
+        addSample(time);
+    addSample(mGenerateLastKeyExactlyAtEndTime ? stop : time);
+}
+
+// The conversion of one transform.
+
+KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Convert(const Transform& source,
+                                                                              const KgeRVector& lastRotation,
+                                                                              const Cell& inverses) const {
+    Transform result;
+    result.R = lastRotation;
+    ExtractTransforms(result, ComputeTotalMatrix(mSource, source, mSourceRotationOrder), inverses);
+    return result;
+}
+
+KgeRVector KFCurveFilterMatrixConverter::GetInDestOrder(const KgeRVector& sourceAngles) const {
+    KgeRMatrix rotation;
+    mSourceRotationOrder.V2M(rotation, sourceAngles);
+    KgeRVector angles;
+    mDestRotationOrder.M2V(angles, rotation);
+    return angles;
+}
+
+KgeAMatrix KFCurveFilterMatrixConverter::ComputeTotalMatrix(const Cell& set, const Transform& parts,
+                                                            KKVRotationOrder order) const {
+    KgeAMatrix translation, rotation, scaling;
+    std::copy_n(&parts.T.x, 3, translation.m[3]);
+    order.V2M(rotation, parts.R);
+    KmRS(scaling, scaling, parts.S);
+
+    KgeAMatrix total;
+    set.MultiplyTo(total, {eOutermost, eOutsideTranslation});
+    KmAA(total, total, translation);
+    set.MultiplyTo(total, {eInsideTranslation});
+
+    // The rotation moves the scaling offset, but does not turn what follows for it.
+    if (!set.IsIdentity[eScalingOffset]) {
+        const auto choose = [&set](EMatrixID id, EMatrixID substitute) {
+            return set.IsIdentity[id] ? substitute : id;
+        };
+        KgeAMatrix offset, correction;
+        set.MultiplyTo(offset, {choose(ePreRotation, eOffsetPreRotation)});
+        KmAA(offset, offset, rotation);
+        set.MultiplyTo(offset, {choose(eInversePostRotation, eOffsetInversePostRotation), eScalingOffset});
+        std::copy_n(offset.m[3], 3, correction.m[3]);
+        KmAA(total, total, correction);
+    }
+
+    const auto multiplyAround = [&](EMatrixID pivot, EMatrixID outside, const KgeAMatrix& part,
+                                    EMatrixID inside) {
+        set.MultiplyTo(total, {pivot, outside});
+        KmAA(total, total, part);
+        set.MultiplyTo(total, {inside});
+        if (KgeAMatrix inverse; !set.IsIdentity[pivot])
+            KmAA(total, total, KmAi(inverse, set.Matrices[pivot]));
+    };
+    multiplyAround(eRotationPivot, ePreRotation, rotation, eInversePostRotation);
+    multiplyAround(eScalingPivot, eOutsideScaling, scaling, eInsideScaling);
+
+    set.MultiplyTo(total, {eInnermost});
+    return total;
+}
+
+/// Finds the parts that give the total with the destination matrices, whose inverses are given. The rotation
+/// stays as it is when the total has lost it: when two axes are scaled to 0.
+void KFCurveFilterMatrixConverter::ExtractTransforms(Transform& parts, const KgeAMatrix& total,
+                                                     const Cell& inverses) const {
+    // The rotation and the scaling stand between and beside these.
+    KgeAMatrix outside, between, rest = total;
+    inverses.MultiplyTo(outside, {ePreRotation, eInsideTranslation, eOutsideTranslation, eOutermost});
+    inverses.MultiplyTo(between, {eOutsideScaling, eInversePostRotation});
+    inverses.MultiplyTo(rest, {eInnermost, eInsideScaling});
+
+    KgeRMatrix outsideRotation, betweenRotation, rotation;
+    KgeSVector outsideScaling, betweenScaling, scaling;
+    KmAtoRS(outsideRotation, outsideScaling, outside, true);
+    KmAtoRS(betweenRotation, betweenScaling, between, true);
+    KmAtoRS(rotation, scaling, rest, true);
+    for (int i = 0; i < 3; ++i)
+        parts.S[i] = scaling[i] * outsideScaling[i] * betweenScaling[i];
+
+    // Rows that lie in one plane come from an axis that was scaled to 0 before another matrix turned it.
+    const double* factors = scaling;
+    if (std::count(factors, factors + 3, 0.0) < 2 && std::abs(KmRdet(rotation)) > 1e-9) {
+        KmRR(rotation, outsideRotation, rotation);
+        KmRR(rotation, rotation, betweenRotation);
+        mDestRotationOrder.M2V(parts.R, rotation);
+    }
+
+    // What the origin still lacks to be where it was is the translation.
+    parts.T = KgeTVector();
+    const KgeAMatrix unmoved = ComputeTotalMatrix(mDestination, parts, mDestRotationOrder);
+    KgeAMatrix toTranslation;
+    inverses.MultiplyTo(toTranslation, {eOutsideTranslation, eOutermost});
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j)
+            parts.T[j] += (total.m[3][i] - unmoved.m[3][i]) * toTranslation.m[i][j];
+}
+
+} // namespace ozaplugins_200602_KFCurve

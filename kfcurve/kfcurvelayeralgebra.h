@@ -1,0 +1,71 @@
+#pragma once
+
+#include "kbaselib/karray.h"
+#include "kbaselib/knamespaces.h"
+#include "kbaselib/ktime.h"
+
+/// How the values of a node's layers make up the value of its property, and what one layer has to hold for a
+/// wanted result.
+///
+/// Vectors have room for KFCurveNode::kMaxLayeredValues values. Outputs may be inputs too.
+namespace ozaplugins_200602_KFCurve {
+
+class KFCurveNode;
+
+/// The arithmetic of a layer type. Types that do not exist leave results untouched.
+struct KFCurveLayerRule {
+    int LayerType = 0;
+    int ValueCount = 0;    ///< rotations always have their three angles or four components
+    int RotationOrder = 0; ///< of angles
+
+    /// Lays the values above over those below.
+    void Compose(double* result, const double* below, const double* above) const;
+
+    /// The values that undo the given ones. Nothing undoes a factor 0, which stays 0.
+    void Invert(double* result, const double* values) const;
+};
+
+/// Writes the own values of one layer. False for a layer that cannot take part, since it has another number
+/// of values or more than there is room for.
+bool EvaluateLayer(double* values, KFCurveNode* layer, int valueCount, KTime time, int* keyIndexHint);
+
+/// Where the factors of all other layers make 0, no factor gives the wanted product: puts the values that the
+/// layer has now into the result there.
+void KeepUnsolvableFactors(double* result, const double* otherFactors, KFCurveNode* node, int layerId,
+                           KTime time, int* keyIndexHint);
+
+/// The row of KmEulerAxis for a node's rotation order.
+const int* GetEulerAxes(int rotationOrder);
+
+/// KVNGetContinuousRotation for a node's rotation order. Spherical angles have no other form and stay.
+bool GetContinuousAngles(double* result, const double* rotation, const double* reference, int rotationOrder);
+
+// The same arithmetic with a node's layer type and number of values, and angles always in the order XYZ.
+
+void AddValuesAlongLayerType(KFCurveNode* layer, double* out, double* base, double* value);
+void AddValuesAlongLayerType_KFCL_ADD(KFCurveNode* layer, double* out, double* base, double* value);
+void AddValuesAlongLayerType_KFCL_EULER_XYZ(KFCurveNode* layer, double* out, double* base, double* value);
+void AddValuesAlongLayerType_KFCL_MULT(KFCurveNode* layer, double* out, double* base, double* value);
+void AddValuesAlongLayerType_KFCL_QUAT(KFCurveNode* layer, double* out, double* base, double* value);
+void InverseValuesAlongLayerType(KFCurveNode* node, double* out, double* value);
+
+// Lists of layer ids are in ascending order; ids without a layer are passed over. Null stands for all layers.
+
+/// Lays the layers, from the given one on, over the values. Only the ids from an index on are regarded.
+void KFCurve_CandidateEvaluateInLayersRecursive(KFCurveNode* layer, double* values, KTime time,
+                                                KArrayTemplate<int>* layerIds, int index, int* keyIndexHint);
+
+/// Finds the layers below and above the one that is to be solved.
+void KFCurve_PrepareForSolving(KFCurveNode* node, KArrayTemplate<int>* layerIds, int layerId,
+                               KArrayTemplate<KFCurveNode*>& below, KArrayTemplate<KFCurveNode*>& above);
+
+/// What a layer must hold for all to make up the target. Angles come out next to the reference. Where another
+/// layer's factor is 0, the layer keeps its value; only for that, its id is needed.
+void KFCurve_CandidateSolveInLayers(KFCurveNode* node, double* result, double* target, KTime time,
+                                    KArrayTemplate<KFCurveNode*>& below, KArrayTemplate<KFCurveNode*>& above,
+                                    int layerId, int* keyIndexHint, double* reference);
+
+/// The angles (XYZ) that turn the direction from the origin to one point into that to another. Always true.
+bool AxisAlignmentInEulerAngle(double* origin, double* from, double* to, double* outAngles);
+
+} // namespace ozaplugins_200602_KFCurve

@@ -1,0 +1,443 @@
+#include "kfcurve/kfcurvenode.h"
+
+#include "kbaselib/kdatatype.h"
+#include "kbaselib/kproperty.h"
+#include "kbaselib/ksets.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <utility>
+
+namespace ozaplugins_200602_KFCurve {
+
+using namespace ozaplugins_200602_KBaselib;
+
+// Life.
+
+KFCurveNode* KFCurveNodeCreate(const char* name, const char* timeWarpName, const char* dataTypeName,
+                               int layerType, int layerId) {
+    return new KFCurveNode(name, timeWarpName, KDataTypeGet(dataTypeName), layerType, layerId);
+}
+
+KFCurveNode* KFCurveNodeCreate(const char* name, KDataType* dataType, int layerType, int layerId) {
+    const char* timeWarpName = dataType == KDataTypeTimeWarp::DataType ? "" : name;
+    return new KFCurveNode(name, timeWarpName, dataType, layerType, layerId);
+}
+
+KFCurveNode* KFCurveNodeCreate(KFCurveNode* templateNode) { return new KFCurveNode(templateNode); }
+
+KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const char* name) {
+    const KDataType* const rotations[] = {KDataTypeRotation::DataType, KDataTypeLclRotation::DataType,
+                                          KDataTypeMatrixRotation::DataType};
+    const KDataType* const scalings[] = {KDataTypeScaling::DataType, KDataTypeLclScaling::DataType,
+                                         KDataTypeMatrixScaling::DataType, KDataTypeScalingUV::DataType};
+    const int layerType = std::ranges::count(rotations, dataType)  ? KFCL_EULER_XYZ
+                          : std::ranges::count(scalings, dataType) ? KFCL_MULT
+                                                                   : KFCL_ADD;
+    KFCurveNode* node = KFCurveNodeCreate(name, dataType, layerType, 0);
+
+    const int memberCount = dataType->GetMemberCount();
+    for (int i = 0; memberCount > 1 && i < memberCount; ++i) {
+        const char* const memberNames[] = {"X", "Y", "Z", " "};
+        node->Add(KFCurveNodeCreate(memberNames[std::min(i, 3)], nullptr, 0, 0));
+    }
+    return node;
+}
+
+KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType,
+                         int layerId)
+    : mNameInfo(new NameInfo), mLayerId(layerId) {
+    mNameInfo->Name = name;
+    mNameInfo->TimeWarpName = timeWarpName;
+    mNameInfo->DataType = dataType;
+    SetLayerType(layerType, nullptr);
+}
+
+KFCurveNode::KFCurveNode(KFCurveNode* templateNode)
+    : mNameInfo(templateNode->mNameInfo), mTemplate(templateNode),
+      mRotationOrder(templateNode->mRotationOrder), mUseQuaternion(templateNode->mUseQuaternion),
+      mLayerCandidateState(templateNode->mLayerCandidateState),
+      mCandidateState(templateNode->mCandidateState), mCandidateTime(templateNode->mCandidateTime) {
+    ++mNameInfo->ReferenceCount;
+    std::ranges::copy(templateNode->mCandidateValues, mCandidateValues);
+    SetLayerType(templateNode->mLayerType, nullptr);
+}
+
+KFCurveNode::~KFCurveNode() {
+    CallbackAddEvent(kNodeDestroyed);
+    mNotifier.reset();
+    KFCurveNode::Clear();
+    if (mParent)
+        mParent->mChildren.RemoveIt(this);
+    ReleaseNameInfo();
+}
+
+void KFCurveNode::Destroy(int) { delete this; }
+
+void KFCurveNode::Clear() {
+    for (int i = mChildren.GetCount() - 1; i >= 0; --i) {
+        if (GetContainerType())
+            Remove(i);
+        else
+            Delete(i);
+    }
+    mChildren.Clear();
+
+    if (mCurve)
+        mCurve->Destroy();
+    mCurve = nullptr;
+
+    if (mNextLayer)
+        mNextLayer->Release();
+    mNextLayer = nullptr;
+    mObjectLayer = this;
+
+    if (mTimeWarp)
+        mTimeWarp->Release();
+    mTimeWarp = nullptr;
+}
+
+void KFCurveNode::Release() {
+    if (--mReferenceCount <= 0)
+        Destroy();
+}
+
+// Children.
+
+int KFCurveNode::Add(KFCurveNode* child) {
+    if (!GetContainerType())
+        child->SetParent(this);
+    return mChildren.Add(child);
+}
+
+int KFCurveNode::SortedAdd(KFCurveNode* child) {
+    int index = 0;
+    while (index < GetCount() && kCompareNoCase(mChildren[index]->GetName(), child->GetName()) < 0)
+        ++index;
+    return mChildren.InsertAt(index, child);
+}
+
+void KFCurveNode::Remove(int index) {
+    KFCurveNode* child = Get(index);
+    if (!child)
+        return;
+    if (!GetContainerType())
+        child->SetParent(nullptr);
+    mChildren.RemoveAt(index);
+}
+
+void KFCurveNode::Delete(int index) {
+    KFCurveNode* child = Get(index);
+    Remove(index);
+    if (child)
+        child->Destroy();
+}
+
+void KFCurveNode::Delete(KFCurveNode* child) {
+    Remove(Find(child));
+    if (child)
+        child->Destroy();
+}
+
+bool KFCurveNode::IsChild(const KFCurveNode* node, bool recursive) const {
+    return Find(node) >= 0 || (recursive && std::ranges::any_of(mChildren, [node](const KFCurveNode* child) {
+                                   return child->IsChild(node, true);
+                               }));
+}
+
+int KFCurveNode::Find(const char* name) const {
+    for (int i = 0; i < GetCount(); ++i)
+        if (kCompareNoCase(mChildren[i]->GetName(), name) == 0)
+            return i;
+    return -1;
+}
+
+int KFCurveNode::Find(const KFCurveNode* node) const {
+    return mChildren.Find(const_cast<KFCurveNode*>(node));
+}
+
+KFCurveNode* KFCurveNode::Find(const KDataType* type) const {
+    for (KFCurveNode* child : mChildren)
+        if (child->GetDataType() == type)
+            return child;
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNode::FindRecursive(const char* path) const {
+    const KFCurveNode* node = this;
+    for (;;) {
+        const auto length = static_cast<int>(std::strcspn(path, "/"));
+        KFCurveNode* found = node->FindByPathName(KString(path, length));
+        if (!found || path[length] == '\0')
+            return found;
+        node = found;
+        path += length + 1;
+    }
+}
+
+KFCurveNode* KFCurveNode::FindByPathName(const char* name) const {
+    for (KFCurveNode* child : mChildren) {
+        if (kCompareNoCase(child->GetName(), name) == 0 || child->IsShortName(name))
+            return child;
+        if (KFCurveNode* found = child->FindByPathName(name))
+            return found;
+    }
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNode::FindRecursive(const KDataType* type) const {
+    for (KFCurveNode* child : mChildren) {
+        if (child->GetDataType() == type)
+            return child;
+        if (KFCurveNode* found = child->FindRecursive(type))
+            return found;
+    }
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNode::FindOrCreate(const char* name, bool createCurve) {
+    KFCurveNode* node = Get(Find(name));
+    if (!node) {
+        node = new KFCurveNode(name, name, nullptr, 0, 0);
+        Add(node);
+    }
+    if (createCurve && !node->mCurve)
+        node->FCurveSet(KFCurveCreate());
+    return node;
+}
+
+// Names and types.
+
+const char* KFCurveNode::GetName() const {
+    return mNameInfo->Property ? mNameInfo->Property->GetPropertyName() : mNameInfo->Name.ToChars();
+}
+
+const char* KFCurveNode::GetTypeName() const {
+    return mNameInfo->DataType ? mNameInfo->DataType->GetName() : "";
+}
+
+const char* KFCurveNode::GetShortName() const {
+    const KDataType* type = GetDataType();
+    return type == KDataTypeLclTranslation::DataType ? "T"
+           : type == KDataTypeLclRotation::DataType  ? "R"
+           : type == KDataTypeLclScaling::DataType   ? "S"
+                                                     : nullptr;
+}
+
+bool KFCurveNode::IsShortName(const char* name) const {
+    const char* shortName = GetShortName();
+    return shortName && std::strcmp(shortName, name) == 0;
+}
+
+void KFCurveNode::SetNameInfo(NameInfo* info) {
+    if (info == mNameInfo)
+        return;
+    ReleaseNameInfo();
+    mNameInfo = info ? info : new NameInfo;
+    if (info)
+        ++info->ReferenceCount;
+}
+
+void KFCurveNode::ReleaseNameInfo() {
+    if (--mNameInfo->ReferenceCount == 0)
+        delete mNameInfo;
+}
+
+void KFCurveNode::SetMultiLayer(bool multiLayer) {
+    SetFlag(eMultiLayer, multiLayer);
+    for (KFCurveNode* child : mChildren)
+        child->SetMultiLayer(multiLayer);
+}
+
+// Links to other nodes.
+
+void KFCurveNode::TimeWarpSet(KFCurveNode* node) {
+    if (node == mTimeWarp)
+        return;
+    if (node)
+        node->Retain();
+    if (mTimeWarp)
+        mTimeWarp->Release();
+    mTimeWarp = node;
+    CallbackAddEvent(kNodeTimeWarpChanged);
+}
+
+void KFCurveNode::TemplateSet(KFCurveNode* templateNode) {
+    if (templateNode != mTemplate) {
+        SetNameInfo(templateNode->mNameInfo);
+        mTemplate = templateNode;
+    }
+    for (int i = 0; i < std::min(GetCount(), templateNode->GetCount()); ++i)
+        mChildren[i]->TemplateSet(templateNode->mChildren[i]);
+}
+
+void KFCurveNode::DataNodeSet(KFCurveNode* node, bool recursive) {
+    mDataNode = node != this ? node : nullptr;
+    for (int i = 0; recursive && node && i < std::min(GetCount(), node->GetCount()); ++i)
+        mChildren[i]->DataNodeSet(node->mChildren[i], true);
+}
+
+KFCurveNode* KFCurveNode::DataNodeGet() const {
+    KFCurveNode* node = mDataNode;
+    while (node && node->mDataNode)
+        node = node->mDataNode;
+    return node;
+}
+
+// The node's own curve.
+
+KFCurve* KFCurveNode::FCurveSet(KFCurve* curve, bool destroyOld) {
+    if (curve == mCurve)
+        return nullptr;
+    KFCurve* old = std::exchange(mCurve, curve);
+    if (old && destroyOld) {
+        old->Destroy();
+        old = nullptr;
+    }
+    CallbackAddEvent(kNodeCurveChanged);
+    return old;
+}
+
+void KFCurveNode::CreateFCurve() {
+    for (KFCurveNode* child : mChildren)
+        child->CreateFCurve();
+    if (GetCount() == 0 && !mCurve)
+        FCurveSet(KFCurveCreate());
+}
+
+bool KFCurveNode::FCurveCreated() const {
+    return GetCount() == 0 ? mCurve != nullptr : std::ranges::all_of(mChildren, &KFCurveNode::FCurveCreated);
+}
+
+bool KFCurveNode::ChangeCurve(bool respectLock, void (KFCurve::*change)(unsigned int), unsigned int value) {
+    if (!mCurve || (respectLock && IsUserLocked()))
+        return false;
+    (mCurve->*change)(value);
+    return true;
+}
+
+bool KFCurveNode::SetPreExtrapolation(unsigned int mode, bool respectLock) {
+    return ChangeCurve(respectLock, &KFCurve::SetPreExtrapolation, mode);
+}
+
+bool KFCurveNode::SetPreExtrapolationCount(unsigned int count, bool respectLock) {
+    return ChangeCurve(respectLock, &KFCurve::SetPreExtrapolationCount, count);
+}
+
+bool KFCurveNode::SetPostExtrapolation(unsigned int mode, bool respectLock) {
+    return ChangeCurve(respectLock, &KFCurve::SetPostExtrapolation, mode);
+}
+
+bool KFCurveNode::SetPostExtrapolationCount(unsigned int count, bool respectLock) {
+    return ChangeCurve(respectLock, &KFCurve::SetPostExtrapolationCount, count);
+}
+
+const float* KFCurveNode::GetColor() const {
+    static constexpr float kBlack[3] = {};
+    return mCurve ? mCurve->GetColor() : kBlack;
+}
+
+void KFCurveNode::SetColor(const float* color) {
+    if (mCurve)
+        mCurve->SetColor(color);
+}
+
+// The tree as a whole.
+
+KFCurveNode* KFCurveNode::Clone(bool attach) { return CloneTemplate(attach, true, false, -1); }
+
+KFCurveNode* KFCurveNode::CloneTemplate(bool attach, bool copyCurves, bool createEmptyCurves, int layerId) {
+    if (!attach && layerId == -1)
+        layerId = mLayerId;
+    KFCurveNode* copy = attach ? new KFCurveNode(this) : CopyWithoutTree(layerId);
+
+    if (mCurve && (copyCurves || createEmptyCurves)) {
+        copy->FCurveSet(KFCurveCreate());
+        if (copyCurves)
+            copy->mCurve->CopyFrom(*mCurve);
+    }
+    for (KFCurveNode* child : mChildren)
+        copy->Add(child->CloneTemplate(attach, copyCurves, createEmptyCurves, layerId));
+    return copy;
+}
+
+/// A node with names of its own, and the settings that all layers of a node share.
+KFCurveNode* KFCurveNode::CopyWithoutTree(int layerId) const {
+    auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
+    copy->mUserLockCount = mUserLockCount;
+    copy->mUseQuaternion = mUseQuaternion;
+    copy->mRotationOrder = mRotationOrder;
+    copy->SetFlag(eVisible, GetVisibility());
+    if (layerId != 0)
+        copy->mObjectLayer = mObjectLayer;
+    return copy;
+}
+
+void KFCurveNode::KeyGetCount(int& curveCount, int& keyCount, int& minKeys, int& maxKeys) const {
+    curveCount = 0;
+    keyCount = 0;
+    minKeys = INT_MAX;
+    maxKeys = INT_MIN;
+    KeyGetCountRecursive(curveCount, keyCount, minKeys, maxKeys);
+}
+
+void KFCurveNode::KeyGetCountRecursive(int& curveCount, int& keyCount, int& minKeys, int& maxKeys) const {
+    if (mCurve) {
+        const int count = mCurve->KeyGetCount();
+        ++curveCount;
+        keyCount += count;
+        minKeys = std::min(minKeys, count);
+        maxKeys = std::max(maxKeys, count);
+    }
+    for (const KFCurveNode* child : mChildren)
+        child->KeyGetCountRecursive(curveCount, keyCount, minKeys, maxKeys);
+}
+
+// The ids are added without sign, since their sum may wrap.
+
+int KFCurveNode::GetUpdateId() const {
+    unsigned int sum = mCurve ? mCurve->GetUpdateId() : 0;
+    for (const KFCurveNode* child : mChildren)
+        sum += child->GetUpdateId();
+    return static_cast<int>(sum);
+}
+
+int KFCurveNode::GetValuesUpdateId() const {
+    unsigned int sum = mCurve ? mCurve->GetValuesUpdateId() : 0;
+    if (mNextLayer)
+        sum += mNextLayer->GetValuesUpdateId();
+    for (const KFCurveNode* child : mChildren)
+        sum += child->GetValuesUpdateId();
+    return static_cast<int>(sum);
+}
+
+bool KFCurveNode::GetTransformCurves(KFCurve** t, KFCurve** r, KFCurve** s) const {
+    const struct {
+        const char* Name;
+        KFCurve** Curves;
+    } vectors[] = {{"T", t}, {"R", r}, {"S", s}};
+
+    for (const auto& vector : vectors) {
+        const KFCurveNode* node = FindRecursive(vector.Name);
+        KFCurve** curve = vector.Curves;
+        for (const char* memberName : {"X", "Y", "Z"}) {
+            const KFCurveNode* member = node ? node->FindRecursive(memberName) : nullptr;
+            if (!member)
+                return false;
+            *curve = member->mCurve;
+            if (!*curve++)
+                return false;
+        }
+    }
+    return true;
+}
+
+int KFCurveNode::GetValueCount() const {
+    int count = mCurve ? 1 : 0;
+    for (const KFCurveNode* child : mChildren)
+        count += child->GetValueCount();
+    return count;
+}
+
+} // namespace ozaplugins_200602_KFCurve

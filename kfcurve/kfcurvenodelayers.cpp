@@ -1,0 +1,128 @@
+#include "kbaselib/kdatatype.h"
+#include "kfcurve/kfcurvenode.h"
+
+namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602_KBaselib::KDataTypeNumber;
+
+void KFCurveNode::SetLayerType(int type, KFCurveNode* objectLayer) {
+    if (type == mLayerType)
+        return;
+    if (type == KFCL_QUAT && GetCount() == 3) {
+        KFCurveNode* w = KFCurveNodeCreate("W", KDataTypeNumber::DataType, 0, mLayerId);
+        Add(w);
+        w->FCurveSet(KFCurveCreate());
+        if (objectLayer)
+            w->mObjectLayer = objectLayer;
+    } else if (type == KFCL_EULER_XYZ && mLayerType == KFCL_QUAT && GetCount() == 4) {
+        // The later layers keep theirs, which lose their object layer.
+        for (const KFCurveNode* layer = mNextLayer; layer; layer = layer->mNextLayer)
+            for (KFCurveNode* child : layer->mChildren)
+                if (child->mObjectLayer == mChildren[3])
+                    child->LeaveObjectLayer();
+        Delete(3);
+    }
+    mLayerType = type;
+}
+
+void KFCurveNode::LeaveObjectLayer() {
+    mObjectLayer = this;
+    for (KFCurveNode* child : mChildren)
+        child->LeaveObjectLayer();
+}
+
+// Finding layers.
+
+KFCurveNode* KFCurveNode::LayerGet(int layerId) {
+    KFCurveNode* layer = this;
+    while (layer && layer->mLayerId < layerId)
+        layer = layer->mNextLayer;
+    return layer && layer->mLayerId == layerId ? layer : nullptr;
+}
+
+KFCurveNode* KFCurveNode::GetCorrectLayer(int layerId, bool create) {
+    KFCurveNode* layer = GetLayerNode(layerId);
+    if (layer || !create)
+        return layer;
+    CreateLayerAt(layerId);
+    return LayerGet(layerId);
+}
+
+KFCurveNode* KFCurveNode::GetPreviousLayer(int layerId) {
+    if (layerId == 0)
+        return nullptr;
+    KFCurveNode* layer = this;
+    while (layer->mNextLayer && layer->mNextLayer->mLayerId < layerId)
+        layer = layer->mNextLayer;
+    return layer;
+}
+
+// Changing the chain.
+
+void KFCurveNode::LayerSet(KFCurveNode* layer, bool destroyOld) {
+    if (layer == mNextLayer)
+        return;
+    if (destroyOld && mNextLayer)
+        mNextLayer->Destroy();
+    mNextLayer = layer;
+    mObjectLayer->CallbackAddEvent(kNodeLayersChanged);
+}
+
+KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool destroyOld) {
+    if (!IsMultiLayer())
+        return nullptr;
+    KFCurveNode* layer = CloneTemplate(false, false, true, layerId);
+    LayerSet(layer, destroyOld);
+
+    const auto makeNeutral = [this](KFCurve* curve, const KFCurve* source, int index) {
+        if (!source)
+            return;
+        curve->SetValue(static_cast<float>(GetNeutralValue(mLayerType, index)));
+        curve->SetColor(source->GetColor());
+    };
+    makeNeutral(layer->mCurve, mCurve, 0);
+    for (int i = 0; i < GetCount(); ++i)
+        makeNeutral(layer->mChildren[i]->mCurve, mChildren[i]->mCurve, i);
+    return layer;
+}
+
+KFCurveNode* KFCurveNode::LayerInsert(int layerId) {
+    KFCurveNode* following = mNextLayer;
+    KFCurveNode* layer = LayerCreate(layerId, false);
+    if (layer) {
+        layer->mNextLayer = following;
+        mObjectLayer->CallbackAddEvent(kNodeLayersChanged);
+    }
+    return layer;
+}
+
+void KFCurveNode::CreateLayerAt(int layerId) {
+    KFCurveNode* previous = GetPreviousLayer(layerId);
+    if (IsMultiLayer() && previous && !LayerGet(layerId))
+        previous->LayerInsert(layerId);
+}
+
+KFCurveNode* KFCurveNode::RemoveLayer(int layerId, bool destroy) {
+    KFCurveNode* previous = GetPreviousLayer(layerId);
+    KFCurveNode* layer = previous ? previous->mNextLayer : nullptr;
+    if (!layer || layer->mLayerId != layerId)
+        return nullptr;
+
+    layer->mObjectLayer = this;
+    previous->mNextLayer = layer->mNextLayer;
+    layer->mNextLayer = nullptr;
+    if (!destroy)
+        return layer;
+    layer->Destroy();
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNode::InsertOrCopyLayer(int layerId, KFCurveNode* source) {
+    CreateLayerAt(layerId);
+    KFCurveNode* layer = LayerGet(layerId);
+    if (layer)
+        layer->SingleLayerCopyFrom(source, false);
+    return layer;
+}
+
+} // namespace ozaplugins_200602_KFCurve

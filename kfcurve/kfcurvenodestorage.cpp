@@ -1,0 +1,212 @@
+#include "kbaselib/ksets.h"
+#include "kfcurve/kfcurvenode.h"
+#include "ozafilesdk/token/koza.h"
+
+#include <cstring>
+
+namespace ozaplugins_200602_KFCurve {
+
+// Time warps by number.
+
+static KSet* gsTimeWarpSet = nullptr;
+
+void KFCurve_SetTWSet(KSet* set) { gsTimeWarpSet = set; }
+
+KFCurveNode* KFCurve_FindTWFromNickNumber(int nickNumber) {
+    const int count = gsTimeWarpSet ? gsTimeWarpSet->GetCount() : 0;
+    for (int i = 0; i < count; ++i) {
+        std::uintptr_t node = 0;
+        if (static_cast<int>(gsTimeWarpSet->GetFromIndex(i, &node)) == nickNumber)
+            return reinterpret_cast<KFCurveNode*>(node);
+    }
+    return nullptr;
+}
+
+bool KFCurve_FindNickNumberFromTW(int& nickNumber, KFCurveNode* timeWarp) {
+    if (!gsTimeWarpSet || !timeWarp)
+        return false;
+    const KSet::Pair* pair = gsTimeWarpSet->FindEqual(reinterpret_cast<std::uintptr_t>(timeWarp));
+    if (pair)
+        nickNumber = static_cast<int>(pair->Value);
+    return pair != nullptr;
+}
+
+// Writing.
+
+bool KFCurveNode::OzaStore(KOza* oza, bool defaultOnly, bool shortNames, bool noUserName,
+                           const char* fieldName, bool color, bool versionFive) {
+    const char* shortName = shortNames ? GetShortName() : nullptr;
+    oza->FieldWriteBegin(fieldName);
+    oza->FieldWriteC(shortName ? shortName : GetName());
+    oza->FieldWriteBlockBegin();
+
+    if (!noUserName && std::strcmp(GetTimeWarpName(), GetName()) != 0)
+        oza->FieldWriteC("UserName", GetTimeWarpName());
+    int nickNumber = 0;
+    if (KFCurve_FindNickNumberFromTW(nickNumber, mTimeWarp))
+        oza->FieldWriteI("TimeWarpID", nickNumber);
+
+    if (mCurve)
+        mCurve->OzaStore(oza, defaultOnly, color, versionFive);
+    for (KFCurveNode* child : mChildren)
+        child->OzaStore(oza, defaultOnly, shortNames, noUserName, "Channel", color, versionFive);
+
+    if (mLayerId != 0)
+        oza->FieldWriteI("LayerID", mLayerId);
+    if (mLayerType != 0)
+        oza->FieldWriteI("LayerType", mLayerType);
+    // Layers stand inside each other, and without colours of their own.
+    if (mNextLayer && !defaultOnly)
+        mNextLayer->OzaStore(oza, false, shortNames, noUserName, "LayerChannel", false, versionFive);
+
+    oza->FieldWriteBlockEnd();
+    oza->FieldWriteEnd();
+    return true;
+}
+
+// Reading.
+
+KFCurveNode* KFCurveNodeCreate(KOza* oza, bool defaultOnly, bool color) {
+    return KFCurveNodeCreate(oza, nullptr, defaultOnly, true, color);
+}
+
+KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly, bool create, bool color) {
+    for (; oza->FieldReadBegin("Channel"); color = false) {
+        const KString name = oza->FieldReadC();
+        KFCurveNode* node = parent ? parent->FindChannel(name) : nullptr;
+        if (!node && create && !(parent && parent->mCurve)) {
+            node = new KFCurveNode(name, name, nullptr, 0, 0);
+            if (parent)
+                parent->Add(node);
+        }
+        if (node)
+            node->OzaInternalRetrieve(oza, defaultOnly, create, color);
+        oza->FieldReadEnd();
+        if (!node)
+            continue;
+
+        // A member of a layer is called after its counterpart in the object layer.
+        const KFCurveNode* objectLayer = parent && node->mLayerId > 0 ? parent->mObjectLayer : nullptr;
+        KFCurveNode* counterpart = objectLayer ? objectLayer->Get(objectLayer->Find(name)) : nullptr;
+        if (counterpart) {
+            node->mObjectLayer = counterpart;
+            node->SetNameInfo(counterpart->mNameInfo);
+        }
+        return node;
+    }
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNodeLayerCreate(KOza* oza, KFCurveNode* node, bool defaultOnly) {
+    if (!oza->FieldReadBegin("LayerChannel"))
+        return nullptr;
+    auto* layer = new KFCurveNode(node);
+    layer->ObjectLayerSet(node->ObjectLayerGet());
+    const bool read = layer->OzaInternalRetrieve(oza, defaultOnly, true, false);
+    oza->FieldReadEnd();
+
+    if (read) {
+        node->LayerSet(layer, true);
+        return layer;
+    }
+    layer->Destroy();
+    return nullptr;
+}
+
+/// The child that a channel in a file belongs to. Files may add a remark in parentheses to its name.
+KFCurveNode* KFCurveNode::FindChannel(const char* name) const {
+    for (KFCurveNode* child : mChildren)
+        if (child->IsShortName(name))
+            return child;
+    if (KFCurveNode* child = Get(Find(name)))
+        return child;
+
+    const char* remark = std::strchr(name, '(');
+    if (!remark)
+        return nullptr;
+    auto length = static_cast<int>(remark - name);
+    for (int blank = 0; blank < 2 && length > 0 && name[length - 1] == ' '; ++blank)
+        --length;
+    return Get(Find(KString(name, length)));
+}
+
+bool KFCurveNode::OzaRetrieve(KOza* oza, bool defaultOnly, bool create, bool color) {
+    if (!oza->FieldReadBegin("Channel"))
+        return false;
+    mNameInfo->Name = oza->FieldReadC();
+    mNameInfo->TimeWarpName = mNameInfo->Name;
+    OzaInternalRetrieve(oza, defaultOnly, create, color);
+    oza->FieldReadEnd();
+    return true;
+}
+
+bool KFCurveNode::OzaInternalRetrieve(KOza* oza, bool defaultOnly, bool create, bool color) {
+    if (!oza->FieldReadBlockBegin())
+        return false;
+
+    const char* userName = oza->FieldReadC("UserName", "");
+    if (*userName)
+        SetTimeWarpName(userName);
+    RetrieveCurve(oza, defaultOnly, color);
+    mLayerId = oza->FieldReadI("LayerID", 0);
+    SetLayerType(oza->FieldReadI("LayerType", 0), nullptr);
+
+    while (KFCurveNodeCreate(oza, this, defaultOnly, create, color)) {
+    }
+    KFCurveNodeLayerCreate(oza, this, defaultOnly);
+    RetrieveTimeWarp(oza);
+    oza->FieldReadBlockEnd();
+
+    CorrectLayerType(oza->ProjectGetSectionVersion(oza->ProjectGetCurrentSection()));
+    return true;
+}
+
+void KFCurveNode::RetrieveCurve(KOza* oza, bool defaultOnly, bool color) {
+    if (mCurve) {
+        KFCurveCreate(oza, mCurve, defaultOnly, color);
+        return;
+    }
+    KFCurve* curve = KFCurveCreate(oza, defaultOnly, color);
+    if (curve && GetCount() > 0)
+        curve->Destroy();
+    else if (curve)
+        FCurveSet(curve);
+}
+
+/// A warp that a file gives to one member of a vector is that of the whole vector, unless it is a layer's.
+void KFCurveNode::RetrieveTimeWarp(KOza* oza) {
+    const int nickNumber = oza->FieldReadI("TimeWarpID", 0);
+    KFCurveNode* timeWarp = nickNumber != 0 ? KFCurve_FindTWFromNickNumber(nickNumber) : nullptr;
+    if (!timeWarp)
+        return;
+    const KString& name = mNameInfo->Name;
+    const bool isMember = name == "X" || name == "Y" || name == "Z";
+    KFCurveNode* warped = mParent && mLayerId == 0 && isMember ? mParent : this;
+    warped->TimeWarpSet(timeWarp);
+}
+
+/// Files do not always tell the layer type of the transforms, or tell a wrong one.
+void KFCurveNode::CorrectLayerType(int sectionVersion) {
+    const char* name = GetName();
+    const auto isTransform = [this, name](const char* shortName) {
+        return IsShortName(shortName) || std::strcmp(name, shortName) == 0;
+    };
+    if (isTransform("R")) {
+        if (GetCount() == 3)
+            SetLayerType(KFCL_EULER_XYZ, nullptr);
+        else if (mLayerType == KFCL_EULER_XYZ)
+            SetLayerType(0, nullptr);
+    }
+    if (isTransform("T") || std::strstr(name, "Translation"))
+        SetLayerType(KFCL_ADD, nullptr);
+    if (isTransform("S") || std::strstr(name, "Scaling"))
+        SetLayerType(KFCL_MULT, nullptr);
+
+    // Sections of this version have layers only below the short names.
+    const char* shortName = GetShortName();
+    if (sectionVersion == 4000 && shortName && std::strcmp(name, shortName) != 0 &&
+        std::strstr(name, shortName))
+        SetLayerType(0, nullptr);
+}
+
+} // namespace ozaplugins_200602_KFCurve

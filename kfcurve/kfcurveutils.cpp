@@ -1,0 +1,303 @@
+#include "kfcurve/kfcurveutils.h"
+
+#include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurvenode.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <memory>
+
+namespace ozaplugins_200602_KFCurve {
+
+namespace {
+
+enum EError { eNoKey = 0, eMultipleKinds = 1 };
+
+const char* const kErrors[] = {"No key", "Multiple interpolation or tangeants types", "Multiple key count",
+                               "Unsynched keys", "Left unchanged"};
+
+/// How a key is drawn, apart from its slopes.
+struct KeyKind {
+    unsigned Interpolation = kCurveCubic;
+    unsigned TangeantMode = kTangeantAuto;
+
+    bool HasSlopes() const { return Interpolation == kCurveCubic && (TangeantMode & kTangeantUser); }
+};
+
+KeyKind GetKind(const KFCurveKey& key) { return {key.GetInterpolation(), key.GetTangeantMode()}; }
+
+bool AreNear(double a, double b) { return !(std::fabs(a - b) > std::numeric_limits<double>::epsilon()); }
+
+bool AreKeysEqual(const KFCurveKey& a, const KFCurveKey& b) {
+    if (a.GetTime() != b.GetTime() || !AreNear(a.GetValue(), b.GetValue()) ||
+        a.GetInterpolation() != b.GetInterpolation())
+        return false;
+    if (a.GetInterpolation() != kCurveCubic)
+        return true;
+
+    // The words of automatic tangents are not compared.
+    const int comparedWords = a.IsCubicWith(kTangeantTCB) ? 3 : a.HasUserSlopes() ? 2 : 0;
+    return a.GetTangeantMode() == b.GetTangeantMode() &&
+           std::equal(a.GetDataPtr(), a.GetDataPtr() + comparedWords, b.GetDataPtr(), AreNear);
+}
+
+/// Combines an attribute of all keys.
+template <typename GetAttribute>
+bool CombineAttributes(unsigned& combined, const KFCurve& curve, const char* differentMessage,
+                       GetAttribute getAttribute) {
+    combined = 0;
+    if (curve.KeyGetCount() == 0) {
+        KFCurveUtils::GetError()->SetLastError(eNoKey, "KFCurveFilter, No key to be filtered.");
+        return false;
+    }
+    bool areSame = true;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        combined |= getAttribute(i);
+        areSame = areSame && combined == getAttribute(0);
+    }
+    if (!areSame)
+        KFCurveUtils::GetError()->SetLastError(eMultipleKinds, differentMessage);
+    return true;
+}
+
+// Making a curve of samples of another one. The slope that arrives at a key is stored in the key before it,
+// but the key itself decides how it is read: so arriving slopes are set when all keys are there.
+
+void AddSample(KFCurve& destination, const KFCurve& source, KTime time, KeyKind kind) {
+    const float slope = kind.HasSlopes() ? source.EvaluateRightDerivative(time) : 0.0f;
+    destination.KeySet(destination.KeyGetCount(), time, source.Evaluate(time), kind.Interpolation,
+                       kind.TangeantMode, slope);
+}
+
+/// Gives a key the slope at which the source arrives there. Automatic tangents in a row find theirs
+/// themselves.
+void KeepArrivingSlope(KFCurve& curve, int index, const KFCurve& source) {
+    const KFCurveKey& key = *curve.KeyGetPtr(index);
+    if (!curve.KeyGetPtr(index - 1)->HasUserSlopes() && !key.HasUserSlopes())
+        return;
+    const float rightWord = key.GetDataFloat(eKFCurveRightWord);
+    curve.KeySetLeftDerivative(index, source.EvaluateLeftDerivative(key.GetTime()));
+    curve.KeySetDataFloat(index, eKFCurveRightWord, rightWord);
+}
+
+void KeepArrivingSlopes(KFCurve& curve, const KFCurve& source) {
+    for (int i = 1; i < curve.KeyGetCount(); ++i)
+        KeepArrivingSlope(curve, i, source);
+}
+
+template <typename GetKindAt>
+void ResampleAs(const KFCurve& source, KFCurve& destination, KTime start, KTime stop, KTime period,
+                bool lastKeyAtStop, GetKindAt getKindAt) {
+    const int count = start < stop ? GetSampleCount(start, stop, period) : 0;
+    if (count == 0)
+        return;
+    KFCurveModification modification(destination);
+    destination.KeyClear();
+    destination.ResizeKeyBuffer(count + 1);
+    for (int i = 0; i < count; ++i) {
+        const KTime time = start + period * i;
+        AddSample(destination, source, time, getKindAt(time));
+    }
+    if (lastKeyAtStop && destination.KeyGetTime(count - 1) < stop)
+        AddSample(destination, source, stop, getKindAt(stop));
+    KeepArrivingSlopes(destination, source);
+}
+
+/// Whether one key of the wanted kind, with the slopes of the given key, stands for the same segment.
+bool CanTakeSlopes(KeyKind wanted, KeyKind kind) {
+    if (!wanted.HasSlopes() || kind.Interpolation != kCurveCubic)
+        return false;
+    const bool isUser = kind.TangeantMode == kTangeantUser && wanted.TangeantMode == kTangeantUserBreak;
+    return isUser || (kind.TangeantMode & kTangeantAuto);
+}
+
+/// Lets the last key of an insert lead on to the next key as the base does from its key before that time.
+void LeadOn(KFCurve& curve, int index, const KFCurve& base, int baseKey) {
+    const KFCurveKey& model = *base.KeyGetPtr(baseKey);
+    if (!model.IsCubicWith(kTangeantAuto | kTangeantTCB)) {
+        const float arriving = curve.KeyGetLeftDerivative(index);
+        curve.KeySetInterpolation(index, model.GetInterpolation());
+        curve.KeySetTangeantMode(index, model.HasUserSlopes() ? kTangeantUserBreak : model.GetTangeantMode());
+        curve.KeySetLeftDerivative(index, arriving);
+        curve.KeySetRightDerivative(index, base.EvaluateRightDerivative(curve.KeyGetTime(index)));
+    }
+    curve.KeySetLeftDerivativeInfo(index + 1, base.KeyGetLeftDerivativeInfo(baseKey + 1), false);
+}
+
+} // namespace
+
+KError KFCurveUtils::smError(kErrors, std::size(kErrors));
+
+bool KFCurveUtils::CompareCurve(const KFCurve* a, const KFCurve* b) {
+    if (!AreNear(a->GetValue(), b->GetValue()) || a->KeyGetCount() != b->KeyGetCount())
+        return false;
+    for (int i = 0; i < a->KeyGetCount(); ++i)
+        if (!AreKeysEqual(*a->KeyGetPtr(i), *b->KeyGetPtr(i)))
+            return false;
+    return true;
+}
+
+// Kinds of keys.
+
+bool KFCurveUtils::GetGlobalInterpolation(unsigned& interpolation, const KFCurve& curve) {
+    return CombineAttributes(interpolation, curve, "KFCurveFilter, No single interpolation type.",
+                             [&](int key) { return curve.KeyGetInterpolation(key); });
+}
+
+bool KFCurveUtils::GetGlobalTangeant(unsigned& tangeantMode, const KFCurve& curve) {
+    return CombineAttributes(tangeantMode, curve, "KFCurveFilter, No single tangeant mode.",
+                             [&](int key) { return curve.KeyGetTangeantMode(key); });
+}
+
+bool KFCurveUtils::GetInterpolationAndTangeantCount(const KFCurve& curve, int* counts) {
+    static constexpr unsigned modes[] = {kTangeantAuto, kTangeantAutoBreak, kTangeantUser, kTangeantUserBreak,
+                                         kTangeantTCB};
+    std::fill_n(counts, kKeyKindCount, 0);
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        const KeyKind kind = GetKind(*curve.KeyGetPtr(i));
+        counts[0] += kind.Interpolation == kCurveConstant;
+        counts[1] += kind.Interpolation == kCurveLinear;
+        for (std::size_t mode = 0; mode < std::size(modes); ++mode)
+            counts[2 + mode] += kind.Interpolation == kCurveCubic && kind.TangeantMode == modes[mode];
+    }
+    return true;
+}
+
+void KFCurveUtils::ConvertCurveInterpolationRecursive(unsigned interpolation, unsigned tangeantMode,
+                                                      KFCurveNode& node) {
+    for (int i = 0; i < node.GetCount(); ++i)
+        ConvertCurveInterpolationRecursive(interpolation, tangeantMode, *node.Get(i));
+    KFCurve* curve = node.FCurveGet();
+    if (!curve)
+        return;
+    KFCurveModification modification(*curve);
+    for (int i = 0; i < curve->KeyGetCount(); ++i) {
+        curve->KeySetInterpolation(i, interpolation);
+        curve->KeySetTangeantMode(i, tangeantMode);
+    }
+}
+
+void KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& destination, unsigned interpolation,
+                                unsigned tangeantMode, KTime step) {
+    const KeyKind wanted{interpolation, tangeantMode};
+    const int count = source.KeyGetCount();
+    const bool hasSteps =
+        count > 0 && GetSampleCount(source.KeyGetTime(0), source.KeyGetTime(count - 1), step) > 0;
+
+    KFCurveModification modification(destination);
+    destination.CopyFrom(source, false);
+    destination.ResizeKeyBuffer(count);
+    for (int i = 0; i < count; ++i) {
+        const KeyKind kind = GetKind(*source.KeyGetPtr(i));
+        if (kind.Interpolation == interpolation &&
+            (interpolation != kCurveCubic || kind.TangeantMode == tangeantMode)) {
+            destination.KeySet(destination.KeyGetCount(), &source, i);
+            continue;
+        }
+        const KTime time = source.KeyGetTime(i);
+        AddSample(destination, source, time, wanted);
+        if (!hasSteps || i == count - 1 || CanTakeSlopes(wanted, kind))
+            continue;
+        for (KTime next = time + step; next < source.KeyGetTime(i + 1); next = next + step)
+            AddSample(destination, source, next, wanted);
+    }
+    KeepArrivingSlopes(destination, source);
+}
+
+// Resampling.
+
+void KFCurveUtils::Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop,
+                            KTime period, unsigned interpolation, unsigned tangeantMode, bool lastKeyAtStop) {
+    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, [=](KTime) {
+        return KeyKind{interpolation, tangeantMode};
+    });
+}
+
+void KFCurveUtils::Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop,
+                            KTime period, bool lastKeyAtStop) {
+    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, [&](KTime time) {
+        // TCB values belong to the distances of their keys.
+        const double index = source.KeyFind(time);
+        const bool isOnKeys = index >= 0.0 && index <= source.KeyGetCount() - 1;
+        const KFCurveKey* key = isOnKeys ? source.KeyGetPtr(static_cast<int>(index)) : nullptr;
+        return key && !key->IsCubicWith(kTangeantTCB) ? GetKind(*key) : KeyKind();
+    });
+}
+
+void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime stop, bool onFrame) {
+    if (stop <= start || period <= KTime(0))
+        return;
+    const int keyCount = curve.KeyGetCount();
+    if (start <= kMinusInfinity)
+        start = keyCount > 0 ? curve.KeyGetTime(0) : KTime(0);
+    if (stop == kPlusInfinity)
+        stop = keyCount > 0 ? curve.KeyGetTime(keyCount - 1) : start;
+
+    const KTime first = onFrame ? GetFirstFrame(start, period) : start;
+    const int count = first < stop ? GetSampleCount(first, stop, period) : 0;
+    if (count == 0)
+        return;
+    const std::unique_ptr<KFCurve> samples(KFCurveCreate());
+    samples->ResizeKeyBuffer(count);
+    for (int i = 0; i < count; ++i) {
+        const KTime time = first + period * i;
+        samples->KeyAppendFast(time, curve.Evaluate(time));
+    }
+    curve.Replace(samples.get(), start, stop, true, true);
+}
+
+KTime KFCurveUtils::GetFirstFrame(KTime time, KTime period) {
+    const std::int64_t rest = time.GetTicks() % period.GetTicks();
+    const bool isInsidePeriod = rest != 0 && time >= period;
+    return isInsidePeriod ? AddSaturated(time, period - KTime(rest)) : time;
+}
+
+// Joining.
+
+void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& insert, KFCurve& result) {
+    const int baseCount = base.KeyGetCount();
+    const int insertCount = insert.KeyGetCount();
+    if (baseCount == 0 && insertCount == 0)
+        return;
+    if (insertCount == 0) {
+        result.CopyFrom(base);
+        return;
+    }
+    const KTime first = insert.KeyGetTime(0);
+    const KTime last = insert.KeyGetTime(insertCount - 1);
+    if (baseCount == 0 || (first <= base.KeyGetTime(0) && last >= base.KeyGetTime(baseCount - 1))) {
+        result.CopyFrom(insert);
+        return;
+    }
+
+    const int before = base.KeyFindAtOrAfter(first);
+    const int after = base.KeyFindAtOrAfter(AddSaturated(last, KTime(1)));
+    KFCurveModification modification(result);
+    result.KeyClear();
+    result.ResizeKeyBuffer(before + insertCount + baseCount - after);
+    const auto addKeys = [&result](const KFCurve& curve, int from, int to) {
+        for (int i = from; i < to; ++i)
+            result.KeySet(result.KeyGetCount(), &curve, i);
+    };
+    addKeys(base, 0, before);
+    addKeys(insert, 0, insertCount);
+    addKeys(base, after, baseCount);
+
+    if (before > 0 && before < baseCount)
+        KeepArrivingSlope(result, before, base);
+    if (after > 0 && after < baseCount)
+        LeadOn(result, before + insertCount - 1, base, after - 1);
+}
+
+KTime KFCurveUtils::FindTimeOffsetBefore(const KFCurve& curve, KTime time) {
+    const bool isBefore = curve.KeyGetCount() > 0 && time < curve.KeyGetTime(0);
+    return isBefore ? curve.KeyGetTime(0) - time : KTime(0);
+}
+
+KTime KFCurveUtils::FindTimeOffsetAfter(const KFCurve& curve, KTime time) {
+    const int last = curve.KeyGetCount() - 1;
+    return last >= 0 && time > curve.KeyGetTime(last) ? curve.KeyGetTime(last) - time : KTime(0);
+}
+
+} // namespace ozaplugins_200602_KFCurve

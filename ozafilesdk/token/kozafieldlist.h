@@ -1,0 +1,198 @@
+#pragma once
+
+#include "kbaselib/kalloc.h"
+#include "kbaselib/karray.h"
+#include "kbaselib/knamespaces.h"
+#include "kbaselib/ksets.h"
+#include "kbaselib/kstring.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace ozaplugins_200602 {
+
+class KChainedFile;
+
+/// The deepest nesting of blocks that files hold; the writer and the reader both refuse more.
+inline constexpr int kOzaMaxNesting = 199;
+
+/// One occurrence of a field: its values, and where its nested block lies.
+///
+/// Values are kept as stored, with their type letters, in binary files and as texts in ASCII files; the
+/// GetValue operations convert on request. A value that is missing or does not convert reads as 0 or empty.
+class KOzaFieldInstance {
+public:
+    K_SDK_ALLOCATED
+
+    KOzaFieldInstance() = default;
+    ~KOzaFieldInstance() { DropBuffer(); }
+    KOzaFieldInstance(const KOzaFieldInstance&) = delete;
+    KOzaFieldInstance& operator=(const KOzaFieldInstance&) = delete;
+
+    /// The nested list lies in the file from position to end. Position 0 means that there is none.
+    void SetExtensionPosition(int position, int end) {
+        mExtensionPosition = position;
+        mExtensionEnd = end;
+    }
+    int GetExtensionPosition() const { return mExtensionPosition; }
+    int GetExtensionEnd() const { return mExtensionEnd; }
+
+    /// Appends a copy of a text value; ignored once a value buffer is set. False when memory runs out.
+    bool AddValue(const char* text, int length);
+
+    /// Takes over size bytes from OzaSdkMalloc that hold count values with their type letters, and finds
+    /// where each lies. False, and no values at all, when they are not what count and size say.
+    bool SetBufferValues(int count, int size, char* buffer, bool swap);
+
+    int GetValueCount() const { return mValueCount; }
+
+    /// The type letter of a binary value; 'S' for texts and for an index outside the values.
+    char GetValueType(int index) const;
+    char GetValueCH(int index, bool swap) const;
+
+    /// Valid until the next call on the same occurrence.
+    const char* GetValueC(int index, bool swap);
+    int GetValueI(int index, bool swap) const;
+    long long GetValueLL(int index, bool swap) const;
+    float GetValueF(int index, bool swap) const;
+    double GetValueD(int index, bool swap) const;
+
+    /// The bytes of a raw value, in place; null and size 0 when there are none.
+    const char* GetValueR(int index, bool swap, int* size) const;
+
+    /// The value that the next read takes.
+    int GetReadIndex() const { return mReadIndex; }
+    void SetReadIndex(int index) { mReadIndex = index; }
+
+    /// The same, and moves on.
+    int TakeReadIndex() { return mReadIndex < mValueCount ? mReadIndex++ : mReadIndex; }
+
+private:
+    bool IndexValues(int count, bool swap);
+    int GetStoredSize(int position, bool swap) const;
+    void DropBuffer();
+    bool IsValue(int index) const { return index >= 0 && index < mValueCount; }
+    const char* GetStored(int index) const { return mBuffer + (mStride ? index * mStride : mOffsets[index]); }
+    const char* GetText(int index) const { return mTexts.GetArray() + mOffsets[index]; }
+    template <typename T> T GetLeading(int index, bool swap) const;
+
+    int mExtensionPosition = 0;
+    int mExtensionEnd = 0;
+    int mReadIndex = 0;
+    int mValueCount = 0;
+
+    // Binary: the stored values, each a type letter and its data. Where all have one size, value i begins at
+    // i * mStride and there are no offsets.
+    char* mBuffer = nullptr;
+    int mBufferSize = 0;
+    int mStride = 0;
+
+    // Where each value begins, in mBuffer or in mTexts, which holds the values of an ASCII field one by one.
+    KArrayTemplate<int> mOffsets;
+    KArrayTemplate<char> mTexts;
+    KString mWorkText;
+};
+
+/// All occurrences of one field name in a list, in file order.
+class KOzaField {
+public:
+    K_SDK_ALLOCATED
+
+    KOzaField() = default;
+    ~KOzaField();
+    KOzaField(const KOzaField&) = delete;
+    KOzaField& operator=(const KOzaField&) = delete;
+
+    /// Appends an occurrence; null when memory runs out.
+    KOzaFieldInstance* AddInstance();
+    int GetInstanceCount() const { return mInstances.GetCount(); }
+
+    /// The occurrence that reads address, at first the first one; null past the last.
+    KOzaFieldInstance* GetReadCurrent() const { return mInstances[mReadCurrent]; }
+    void SetReadCurrent(int index) { mReadCurrent = index; }
+    void IncReadCurrent();
+    void ResetPosition() { mReadCurrent = 0; }
+
+private:
+    KArrayTemplate<KOzaFieldInstance*> mInstances;
+    int mReadCurrent = 0;
+};
+
+/// One level of fields of a token file: the top level of a section, or the nested block of one occurrence.
+///
+/// Parse reads the names and values of this level and only skips over nested blocks; entering one makes a
+/// child list for it. Names are compared without regard to case, and indexes follow their sorted order.
+class KOzaFieldList {
+public:
+    K_SDK_ALLOCATED
+
+    /// The list begins at start and may not reach past end, both positions in the file.
+    KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped);
+    ~KOzaFieldList();
+    KOzaFieldList(const KOzaFieldList&) = delete;
+    KOzaFieldList& operator=(const KOzaFieldList&) = delete;
+
+    /// False when the records of a binary file contradict themselves or each other.
+    bool Parse();
+
+    /// Makes the nested block of the first field the list to parse, if that field has this name and a block.
+    /// In a binary file, position then becomes that of the record behind the field.
+    bool SetPositionToFirstBlock(const char* name, int& position);
+
+    /// In a binary file, the position behind the end record of the parsed list.
+    int GetEndPosition() const { return mEndPosition; }
+
+    int GetFieldCount() const;
+    KOzaField* GetField(int index) const;
+    const char* GetFieldName(int index) const;
+
+    /// Null, and -1 in index, when there is no such field.
+    KOzaField* FindField(const char* name, int* index = nullptr) const;
+
+    /// Adds an occurrence, and the field if there is none of that name. Null when memory runs out.
+    KOzaFieldInstance* AddField(const char* name);
+
+    /// The field that reads address, at first the first one; null in an empty list.
+    KOzaField* GetCurrentField() const;
+    void SetCurrentField(KOzaField* field) { mCurrentField = field; }
+
+    /// Goes back to the first field and to the first occurrence of each.
+    void ResetPosition();
+
+    /// Makes the list of a nested block, which this list owns; any earlier one goes.
+    KOzaFieldList* CreateChildFieldList(int position, int end);
+    void DeleteChildFieldList();
+    KOzaFieldList* GetParentFieldList() const { return mParentList; }
+
+    /// How many blocks enclose this list.
+    int GetDepth() const { return mDepth; }
+
+private:
+    struct Record;
+
+    bool BinaryParse();
+    bool BinaryReadRecord(int position, Record& record);
+    bool BinaryAddRecord(const Record& record);
+    bool BinarySetPositionToFirstBlock(const char* name, int& position);
+
+    bool AsciiParse();
+    bool AsciiAddTokens(const KArrayTemplate<char>& text);
+    KOzaFieldInstance* AsciiGetInstance();
+    bool AsciiSetPositionToFirstBlock(const char* name);
+
+    KChainedFile* mFile;
+    int mStart;
+    int mEnd;
+    int mEndPosition;
+    bool mBinary;
+    bool mSwapped;
+    int mDepth = 0;
+
+    KCharPtrSet mFields;
+    KOzaField* mCurrentField = nullptr;
+    KOzaFieldInstance* mFilledInstance = nullptr;
+    KOzaFieldList* mChildList = nullptr;
+    KOzaFieldList* mParentList = nullptr;
+};
+
+} // namespace ozaplugins_200602

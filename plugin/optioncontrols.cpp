@@ -1,0 +1,70 @@
+#include "plugin/optioncontrols.h"
+
+#include "kbaselib/knumbertext.h"
+#include "plugin/optioncommands.h"
+#include "plugin/ozatavouserparams.h"
+#include "plugin/scripttext.h"
+
+using ozaplugins_200602_KBaselib::KNumberText;
+using Params = OzaTavoUserParams;
+
+void BuildControls(std::initializer_list<MString> statements) {
+    for (const MString& statement : statements)
+        MGlobal::executeCommand(statement);
+}
+
+MString MakeCheckBox(int parameter, const MString& moreFlags) {
+    const SwitchOption& option = GetSwitchOption(parameter);
+    const bool isTicked = Params::UserParamsRef()->GetBoolParam(parameter) == option.tickedValue;
+    return "checkBox -h 20 -al \"left\" -label " + QuoteText(option.label) + ValueFlag(isTicked) + " " +
+           moreFlags + " " + option.checkBox;
+}
+
+void StoreCheckBox(int parameter) {
+    const SwitchOption& option = GetSwitchOption(parameter);
+    if (const auto isTicked = Ask<int>(MString("checkBox -q -v ") + option.checkBox))
+        Params::UserParamsRef()->SetBoolParam(parameter, (*isTicked != 0) == option.tickedValue);
+}
+
+MString MakeImportModeButtons() {
+    MString statements = "$collection1 = `radioCollection`;"
+                         "$rb1_ExclusiveMerge = `radioButton -label \"Exclusive Merge\"`;"
+                         "$rb2_AddToNewScene = `radioButton -label \"Add to new scene\"`;"
+                         "$rb3_Merge = `radioButton -label \"Merge\"`;"
+                         "setParent ..; setParent ..;";
+    switch (Params::UserParamsRef()->GetImportType()) {
+    case Params::kExclusiveMerge:
+        return statements + "radioCollection -edit -select $rb1_ExclusiveMerge $collection1";
+    case Params::kMerge:
+        return statements + "radioCollection -edit -select $rb3_Merge $collection1";
+    case Params::kCreate:
+        return statements + "radioCollection -edit -select $rb2_AddToNewScene $collection1";
+    }
+    return statements;
+}
+
+void StoreImportMode() {
+    const auto isExclusiveMerge = Ask<int>("radioButton -q -sl $rb1_ExclusiveMerge");
+    const auto isNewScene = Ask<int>("radioButton -q -sl $rb2_AddToNewScene");
+    if (isExclusiveMerge && isNewScene)
+        Params::UserParamsRef()->SetImportType(*isExclusiveMerge ? Params::kExclusiveMerge
+                                               : *isNewScene     ? Params::kCreate
+                                                                 : Params::kMerge);
+}
+
+MString MakeResamplingRateRow(const MString& window, bool import) {
+    const auto rate = static_cast<float>(Params::UserParamsRef()->GetResamplingRate(import));
+    return "rowLayout -p " + window +
+           " -numberOfColumns 2 -columnWidth2 150 50 -columnAlign 1 \"left\" -columnAlign 2 \"left\""
+           " -columnAttach 1 \"both\" 0 -columnAttach 2 \"both\" 0;"
+           "text -label \"Resampling frame rate (fps)\";"
+           "floatField -v " +
+           KNumberText::Fixed(rate).ToChars() + " -precision 3 -step 1 OZAFRAMERATEFIELD";
+}
+
+std::optional<double> AskResamplingRate() { return Ask<double>("floatField -q -v OZAFRAMERATEFIELD"); }
+
+MString MakeAboutText(const MString& window) {
+    const MString lines = MString("OZA scene import and export for Tavo\nBuild ") + kPluginVersion;
+    return "text -p " + window + " -al \"left\" -label " + QuoteText(lines);
+}

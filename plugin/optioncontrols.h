@@ -1,0 +1,34 @@
+#pragma once
+
+#include "host/api/mglobal.h"
+
+#include <initializer_list>
+#include <optional>
+
+// The controls that several option windows share. Those that make a control answer the statements for it;
+// those that store read what the user chose and keep the option as it is when the control has no answer.
+
+/// Runs each text on its own, so that a control that fails takes no other with it.
+void BuildControls(std::initializer_list<MString> statements);
+
+/// The host's answer, an int, double or MString; none when the query fails.
+template <typename Value> std::optional<Value> Ask(const MString& query) {
+    Value answer{};
+    return MGlobal::executeCommand(query, answer) ? std::optional<Value>(answer) : std::nullopt;
+}
+
+/// The check box of an option that is on or off, by its user parameter.
+MString MakeCheckBox(int parameter, const MString& moreFlags = "");
+void StoreCheckBox(int parameter);
+
+/// The choice between merging and a new scene.
+MString MakeImportModeButtons();
+void StoreImportMode();
+
+/// The resampling rate with its label, in a row of its own.
+MString MakeResamplingRateRow(const MString& window, bool import);
+/// As the user typed it.
+std::optional<double> AskResamplingRate();
+
+/// A few lines on the plug-in and its release.
+MString MakeAboutText(const MString& window);

@@ -1,0 +1,223 @@
+#include "host/api/mfndata.h"
+#include "host/api/mfndeformer.h"
+#include "host/api/mfngeometry.h"
+#include "host/api/mfnset.h"
+#include "host/api/miterators.h"
+#include "host/deformers.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class GeometryTest : public testing::Test {
+protected:
+    GeometryTest() { tavo::GetScene().Clear(); }
+
+    /// Two squares side by side along X, from 0 to 2; the answer is the transform.
+    static MObject MakeStrip(MFnMesh& mesh, double height = 0) {
+        const MPointArray points{{0, height, 0}, {1, height, 0}, {2, height, 0},
+                                 {0, height, 1}, {1, height, 1}, {2, height, 1}};
+        return mesh.create(6, 2, points, {4, 4}, {0, 3, 4, 1, 1, 4, 5, 2});
+    }
+
+    static tavo::Node& GetNode(const MObject& object) { return dynamic_cast<tavo::Node&>(*object.get()); }
+};
+
+TEST_F(GeometryTest, MeshesRefuseListsThatDoNotAgree) {
+    const MPointArray points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const struct {
+        MIntArray counts, vertices;
+        int polygons;
+    } rows[] = {
+        {{3}, {0, 1, 2}, 1},
+        {{4}, {0, 1, 2}, -1},
+        {{3}, {0, 1, 2, 3}, -1},
+        {{3}, {0, 1, 4}, -1},
+        {{-3}, {0, 1, 2}, -1},
+        {{3, 3}, {0, 1, 1, 0, 1, 2}, 1},
+        {{4, 3}, {0, 1, 1, 2, 0, 1, 2}, 1},
+    };
+    for (const auto& row : rows) {
+        MFnMesh mesh;
+        MStatus status;
+        mesh.create(4, int(row.counts.length()), points, row.counts, row.vertices, MObject(), &status);
+        EXPECT_EQ(status ? mesh.numPolygons() : -1, row.polygons);
+    }
+    MFnMesh mesh;
+    mesh.setCheckSamePointTwice(false);
+    mesh.create(4, 1, points, {4}, {0, 1, 1, 2});
+    EXPECT_EQ(mesh.numPolygons(), 1);
+}
+
+TEST_F(GeometryTest, NormalsCountOncePerVertexUntilCornersDiffer) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    EXPECT_EQ(mesh.numNormals(), 6);
+    MVector normal;
+    mesh.getVertexNormal(1, normal);
+    EXPECT_TRUE(normal.isEquivalent({0, 1, 0}));
+
+    ASSERT_TRUE(mesh.setFaceVertexNormals({{1, 0, 0}}, {1}, {4}));
+    EXPECT_EQ(mesh.numNormals(), 7);
+    MVectorArray normals;
+    mesh.getNormals(normals);
+    MDagPath path;
+    mesh.getPath(path);
+    MItMeshPolygon polygons(path);
+    ASSERT_TRUE(polygons.next());
+    EXPECT_EQ(polygons.vertexIndex(1), 4);
+    EXPECT_TRUE(normals[polygons.normalIndex(1)].isEquivalent({1, 0, 0}));
+
+    // Moving points brings an unlocked normal back and leaves a locked one.
+    MPointArray raised{{0, 1, 0}, {1, 1, 0}, {2, 1, 0}, {0, 1, 1}, {1, 1, 1}, {2, 1, 1}};
+    ASSERT_TRUE(mesh.setPoints(raised));
+    EXPECT_EQ(mesh.numNormals(), 7);
+    ASSERT_TRUE(mesh.unlockFaceVertexNormals({1}, {4}));
+    ASSERT_TRUE(mesh.setPoints(raised));
+    EXPECT_EQ(mesh.numNormals(), 6);
+}
+
+TEST_F(GeometryTest, UVsAndColorsGoToTheirCorners) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    ASSERT_TRUE(mesh.renameUVSet("map1", "skin"));
+    ASSERT_TRUE(mesh.setUVs({0, 0.5, 1}, {0, 0, 1}, "skin"));
+    EXPECT_FALSE(mesh.assignUVs({4, 4}, {0, 1, 2, 0, 0, 1, 2}, "skin"));
+    EXPECT_FALSE(mesh.assignUVs({4, 4}, {0, 1, 2, 3, 0, 1, 2, 0}, "skin"));
+    ASSERT_TRUE(mesh.assignUVs({0, 4}, {2, 1, 0, 1}, "skin"));
+    int id = -1;
+    EXPECT_FALSE(mesh.getPolygonUVid(0, 0, id));
+    ASSERT_TRUE(mesh.getPolygonUVid(1, 0, id));
+    EXPECT_EQ(id, 2);
+
+    ASSERT_TRUE(mesh.setFaceVertexColors({{1, 0, 0}}, {1}, {5}));
+    MColorArray colors;
+    mesh.getFaceVertexColors(colors);
+    EXPECT_EQ(colors[mesh.getFaceVertexColorIndex(1, 2)], MColor(1, 0, 0));
+    EXPECT_LT(colors[0].r, 0);
+}
+
+TEST_F(GeometryTest, PolygonsMoveFromOneShadingGroupToAnother) {
+    MFnMesh mesh;
+    const MObject transform = MakeStrip(mesh);
+    MSelectionList whole, face;
+    whole.add(transform);
+    ASSERT_TRUE(face.add(MFnDependencyNode(transform).name() + ".f[1]"));
+    MFnSet first, second;
+    first.create(whole, MFnSet::kRenderableOnly);
+    second.create(face, MFnSet::kRenderableOnly);
+    MSelectionList common;
+    ASSERT_TRUE(first.getIntersection(second.object(), common));
+    ASSERT_EQ(common.length(), 1u);
+    ASSERT_TRUE(first.removeMembers(common));
+
+    MObjectArray groups;
+    MIntArray indices;
+    ASSERT_TRUE(mesh.getConnectedShaders(0, groups, indices));
+    ASSERT_EQ(groups.length(), 2u);
+    EXPECT_EQ(groups[indices[0]], first.object());
+    EXPECT_EQ(groups[indices[1]], second.object());
+}
+
+TEST_F(GeometryTest, BlendShapesAddWeightedDifferencesAndLetTheEnvelopeTurnThemOff) {
+    MFnMesh base, raised, lowered;
+    const MObject transform = MakeStrip(base, 1);
+    const MObject up = MakeStrip(raised, 5);
+    const MObject down = MakeStrip(lowered, -1);
+    MFnBlendShapeDeformer blend;
+    blend.create(transform);
+    blend.setName("face");
+    MFnDependencyNode(up).setName("up");
+    raised.setName("smile");
+    ASSERT_TRUE(blend.addTarget(transform, 0, up, 1));
+    ASSERT_TRUE(blend.addTarget(transform, 1, down, 1));
+    const MPlug weights = blend.findPlug("weight");
+    EXPECT_EQ(weights[0].name(), "face.smile");
+    ASSERT_TRUE(weights[0].setValue(0.5));
+    ASSERT_TRUE(blend.findPlug("weight[1]").setValue(0.25));
+
+    const auto getHeight = [&] {
+        MPoint point;
+        base.getPoint(3, point);
+        return point.y;
+    };
+    EXPECT_DOUBLE_EQ(getHeight(), 1 + 0.5 * 4 - 0.25 * 2);
+    blend.setEnvelope(0.5f);
+    EXPECT_DOUBLE_EQ(getHeight(), 1 + 0.5 * (0.5 * 4 - 0.25 * 2));
+    blend.setEnvelope(0);
+    EXPECT_DOUBLE_EQ(getHeight(), 1);
+
+    MObjectArray bases, targets;
+    blend.getBaseObjects(bases);
+    ASSERT_EQ(bases.length(), 1u);
+    EXPECT_EQ(bases[0], base.object());
+    blend.getTargets(bases[0], 0, targets);
+    ASSERT_EQ(targets.length(), 1u);
+    EXPECT_EQ(targets[0], raised.object());
+}
+
+TEST_F(GeometryTest, RigidBindingGivesEachPointToItsClosestBone) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    // A chain along X with joints at 0, 1.4 and 5: the bones are the stretches between them.
+    MFnIkJoint root, middle, end;
+    root.create();
+    middle.create(root.object());
+    middle.setTranslation({1.4, 0, 0}, MSpace::kTransform);
+    end.create(middle.object());
+    end.setTranslation({3.6, 0, 0}, MSpace::kTransform);
+
+    tavo::Node& shape = GetNode(mesh.object());
+    const auto clusters = tavo::BindRigid({&shape}, {&GetNode(root.object()), &GetNode(middle.object())});
+    ASSERT_EQ(clusters.size(), 2u);
+    const std::vector<int> expected[] = {{0, 1, 3, 4}, {2, 5}};
+    for (std::size_t i = 0; i < 2; i++) {
+        const auto& members = tavo::GetMembers(*tavo::GetDeformerSet(*clusters[i]));
+        ASSERT_EQ(members.size(), 1u);
+        EXPECT_EQ(tavo::GetPointIndices(members.front()), expected[i]);
+        EXPECT_EQ(tavo::GetClusterHandle(*clusters[i]), &GetNode(i ? middle.object() : root.object()));
+        EXPECT_EQ(tavo::GetOutputIndex(*clusters[i], shape), 0);
+    }
+
+    // What binds a joint does not make it look like a cluster handle.
+    MDagPath path;
+    root.getPath(path);
+    EXPECT_FALSE(path.hasFn(MFn::kClusterHandle));
+}
+
+TEST_F(GeometryTest, SkinWeightsFollowTheComponentAndRefuseWhatDoesNotFit) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    MFnIkJoint a, b;
+    a.create();
+    b.create();
+    b.setTranslation({2, 0, 0}, MSpace::kTransform);
+    tavo::Node* node =
+        tavo::CreateSkinCluster({&GetNode(mesh.object())}, {&GetNode(a.object()), &GetNode(b.object())}, 5);
+    MFnSkinCluster skin(MObject(node->shared_from_this()));
+    MDagPath path;
+    mesh.getPath(path);
+
+    MFnSingleIndexedComponent points;
+    points.create(MFn::kMeshVertexComponent);
+    points.addElements({5, 0});
+    MFloatArray weights;
+    ASSERT_TRUE(skin.setWeights(path, points.object(), {1}, {0.75f, 0.5f}, false));
+    ASSERT_TRUE(skin.getWeights(path, points.object(), 1, weights));
+    EXPECT_EQ(weights[0], 0.75f);
+    EXPECT_EQ(weights[1], 0.5f);
+    EXPECT_FALSE(skin.setWeights(path, points.object(), {1}, {0.75f}, false));
+    EXPECT_FALSE(skin.setWeights(path, points.object(), {2}, {0.75f, 0.5f}, false));
+    points.addElement(6);
+    EXPECT_FALSE(skin.setWeights(path, points.object(), {1}, {1, 1, 1}, false));
+
+    MObjectArray inputs, outputs;
+    skin.getInputGeometry(inputs);
+    skin.getOutputGeometry(outputs);
+    ASSERT_EQ(outputs.length(), 1u);
+    EXPECT_EQ(outputs[0], mesh.object());
+    EXPECT_FALSE(inputs[0] == outputs[0]);
+    EXPECT_EQ(MFnMesh(inputs[0]).numVertices(), 6);
+}
+
+} // namespace

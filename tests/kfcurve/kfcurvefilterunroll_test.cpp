@@ -1,0 +1,104 @@
+#include "kfcurve/kfcurvefilterunroll.h"
+
+#include "kfcurve/kfcurveglobal.h"
+#include "tests/kfcurve/rotations.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <limits>
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+using testing::DoubleNear;
+using testing::Pointwise;
+
+TEST(KFCurveFilterUnroll, FollowsTheKeyBefore) {
+    const struct {
+        std::vector<Angles> Keys, Unrolled;
+        int Order;
+    } cases[] = {
+        {{{0, 0, 170}, {0, 0, -170}, {0, 0, 150}}, {{0, 0, 170}, {0, 0, 190}, {0, 0, 150}}, 0},
+        {{{10, 0, 0}, {-170, 180, 180}}, {{10, 0, 0}, {10, 0, 0}}, 0},
+        {{{370, 0, 0}, {20, 0, 0}}, {{10, 0, 0}, {20, 0, 0}}, 0},
+        {{{370, 0, 0}, {20, 0, 0}}, {{370, 0, 0}, {20, 0, 0}}, 12},
+        // What can't be followed, is passed over.
+        {{{0, 0, 170}, {0, 1e30, 0}, {0, 0, -170}}, {{0, 0, 170}, {0, 1e30f, 0}, {0, 0, 190}}, 0},
+    };
+    for (const auto& [keys, unrolled, order] : cases) {
+        std::vector<std::pair<double, Angles>> timedKeys;
+        for (const Angles& key : keys)
+            timedKeys.emplace_back(timedKeys.size(), key);
+        const KFCurveNodeOwner node = CreateRotation(timedKeys);
+        node->SetRotationOrder(order);
+        EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
+        for (int axis = 0; axis < 3; ++axis) {
+            std::vector<double> expected;
+            for (const Angles& angles : unrolled)
+                expected.push_back(angles[axis]);
+            EXPECT_THAT(GetKeyValues(*node, axis), Pointwise(DoubleNear(1e-4), expected));
+        }
+    }
+}
+
+TEST(KFCurveFilterUnroll, WorksOnThreeCurvesWithKeysAtDifferentTimes) {
+    KFCurve x, y, z;
+    KFCurve* curves[] = {&x, &y, &z};
+    AddKeys(x, {{0, 0, kCurveLinear}, {2, 20}});
+    AddKeys(z, {{0, 170, kCurveLinear}, {1, 179, kCurveLinear}, {1.01, -179, kCurveLinear}, {2, -170}});
+    KFCurveFilterUnroll filter;
+    EXPECT_TRUE(filter.Apply(curves, 3));
+    for (const KFCurve* curve : curves)
+        ASSERT_EQ(curve->KeyGetCount(), 4);
+    EXPECT_NEAR(x.KeyGetValue(1), 10, 1e-4);
+    EXPECT_EQ(z.KeyGetValue(3), 190);
+    EXPECT_FALSE(filter.Apply(curves, 2));
+}
+
+TEST(KFCurveFilterUnroll, ChangesOnlyItsTimeSpan) {
+    const KFCurveNodeOwner node =
+        CreateRotation({{0, {0, 0, 730}}, {1, {0, 0, 10}}, {2, {0, 0, 380}}, {3, {0, 0, 30}}});
+    KFCurveFilterUnroll filter;
+    filter.SetStartTime(Seconds(1));
+    filter.SetStopTime(Seconds(1.5));
+    EXPECT_TRUE(filter.Apply(*node, true));
+    EXPECT_THAT(GetKeyValues(*node, 2), testing::ElementsAre(730, 10, 380, 30));
+}
+
+TEST(KFCurveFilterUnroll, TellsDetoursFromTheShortestWay) {
+    const auto getQuality = [](KgeRVector from, KgeRVector to) {
+        return KFCurveFilterUnroll::InterpolationQualityFactor(from, to);
+    };
+    EXPECT_NEAR(getQuality({0, 0, 0}, {0, 0, 90}), 1, 1e-9);
+    EXPECT_NEAR(getQuality({0, 0, 0}, {0, 0, 360}), 0, 1e-9);
+    EXPECT_EQ(getQuality({1, 2, 3}, {1, 2, 3}), 100);
+
+    // Next to each other, X and Z undo each other when Y is near 90: the angles make a detour there, and the
+    // last key does not follow them.
+    KFCURVE_SetRotationFilterUnrollTestForPath(true);
+    KFCurveFilterUnroll filter;
+    KFCURVE_SetRotationFilterUnrollTestForPath(false);
+    EXPECT_TRUE(filter.GetTestForPath());
+    for (const bool test : {true, false}) {
+        filter.SetTestForPath(test);
+        const KFCurveNodeOwner node = CreateRotation({{0, {0, 85, 0}}, {1, {88, 85, 88}}, {2, {0, 0, -95}}});
+        EXPECT_TRUE(filter.Apply(*node, true));
+        EXPECT_NEAR(GetKeyValues(*node, 2)[2], test ? -95 : 85, 1e-3);
+    }
+}
+
+TEST(KFCurveFilterUnroll, RefusesOtherNodes) {
+    KFCurveFilterUnroll filter;
+    EXPECT_FALSE(filter.DoUnroll(nullptr));
+    const KFCurveNodeOwner keyless = CreateRotation({});
+    EXPECT_FALSE(filter.Apply(*keyless, true));
+    EXPECT_EQ(filter.GetLastErrorID(), 0);
+
+    const KFCurveNodeOwner node = CreateRotation({{0, {0, 0, 170}}, {1, {0, 0, -170}}});
+    node->SetLayerType(KFCL_ADD, nullptr);
+    EXPECT_FALSE(filter.Apply(*node, true));
+    EXPECT_EQ(filter.GetLastErrorID(), 2);
+    node->SetLayerType(KFCL_EULER_XYZ, nullptr);
+    node->Get(1)->FCurveSet(nullptr, true);
+    EXPECT_FALSE(filter.Apply(*node, true));
+    EXPECT_EQ(GetKeyValues(*node, 2)[1], -170);
+}

@@ -1,0 +1,378 @@
+#include "tests/kfcurve/nodes.h"
+
+#include <climits>
+#include <gmock/gmock.h>
+#include <string>
+#include <vector>
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> GetNames(const KFCurveNode& node) {
+    std::vector<std::string> names;
+    for (int i = 0; i < node.GetCount(); ++i)
+        names.push_back(node.Get(i)->GetName());
+    return names;
+}
+
+std::vector<int> GetLayerIds(const KFCurveNode& node) {
+    std::vector<int> ids;
+    for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet())
+        ids.push_back(layer->GetLayerID());
+    return ids;
+}
+
+KFCurveNode* CreateLeaf(const char* name) { return new KFCurveNode(name, name, nullptr, 0, 0); }
+
+/// Counts the nodes that die.
+struct Deaths {
+    void Watch(KFCurveNode* node) {
+        node->CallbackRegister(
+            [](KFCurveNode*, KFCurveNodeEvent* event, void* data) {
+                static_cast<Deaths*>(data)->Count += event->Type == kNodeDestroyed;
+            },
+            this);
+    }
+    int Count = 0;
+};
+
+/// A root with the three local transforms, under their long names.
+class KFCurveNodeTree : public testing::Test {
+protected:
+    KFCurveNodeTree() {
+        mRoot.Add(mTranslation);
+        mRoot.Add(mRotation);
+        mRoot.Add(mScaling);
+    }
+
+    KFCurveNode mRoot{"root", "root", nullptr, 0, 0};
+    KFCurveNode* mTranslation = CreateNode("Lcl Translation", KDataTypeLclTranslation::DataType, {1, 2, 3});
+    KFCurveNode* mRotation = CreateNode("Lcl Rotation", KDataTypeLclRotation::DataType, {});
+    KFCurveNode* mScaling = CreateNode("Lcl Scaling", KDataTypeLclScaling::DataType, {});
+};
+
+} // namespace
+
+TEST_F(KFCurveNodeTree, FindsNodesByPath) {
+    const struct {
+        const char* Path;
+        const KFCurveNode* Node;
+    } cases[] = {
+        {"T/Y", mTranslation->Get(1)},
+        {"R/Y", mRotation->Get(1)},
+        {"Y", mTranslation->Get(1)},
+        {"lcl scaling/z", mScaling->Get(2)},
+        {"S", mScaling},
+        {"t/Y", nullptr},
+        {"T/Q", nullptr},
+        {"T/Y/X", nullptr},
+    };
+    for (const auto& [path, node] : cases)
+        EXPECT_EQ(mRoot.FindRecursive(path), node) << path;
+    EXPECT_EQ(mRoot.FindRecursive(KDataTypeLclRotation::DataType), mRotation);
+}
+
+TEST_F(KFCurveNodeTree, GivesTransformCurvesUpToTheFirstMissingOne) {
+    KFCurve* curves[9] = {};
+    EXPECT_TRUE(mRoot.GetTransformCurves(curves, curves + 3, curves + 6));
+    EXPECT_EQ(curves[2]->GetValue(), 3.0f);
+    EXPECT_EQ(curves[8], mScaling->Get(2)->FCurveGet());
+
+    std::fill_n(curves, 9, nullptr);
+    mTranslation->Delete(2);
+    EXPECT_FALSE(mRoot.GetTransformCurves(curves, curves + 3, curves + 6));
+    EXPECT_EQ(curves[1], mTranslation->Get(1)->FCurveGet());
+    EXPECT_EQ(curves[3], nullptr);
+}
+
+TEST_F(KFCurveNodeTree, CountsKeysOfAllCurves) {
+    AddKeys(*mTranslation->Get(0)->FCurveGet(), {{0, 0}, {1, 1}});
+    int curves, keys, smallest, largest;
+    mRoot.KeyGetCount(curves, keys, smallest, largest);
+    EXPECT_THAT((std::vector{curves, keys, smallest, largest}), ElementsAre(9, 2, 0, 2));
+
+    KFCurveNode("empty", "", nullptr, 0, 0).KeyGetCount(curves, keys, smallest, largest);
+    EXPECT_THAT((std::vector{curves, keys, smallest, largest}), ElementsAre(0, 0, INT_MAX, INT_MIN));
+}
+
+TEST_F(KFCurveNodeTree, ValuesUpdateIdFollowsLaterLayers) {
+    KFCurveNode* layer = mTranslation->LayerCreate(1, true);
+    const int before = mRoot.GetValuesUpdateId();
+    const int updateId = mRoot.GetUpdateId();
+    layer->Get(2)->FCurveGet()->SetValue(4);
+    EXPECT_NE(mRoot.GetValuesUpdateId(), before);
+    EXPECT_EQ(mRoot.GetUpdateId(), updateId);
+}
+
+TEST_F(KFCurveNodeTree, CloneCopiesTheTreeWithoutLayers) {
+    mRotation->SetRotationOrder(4);
+    mRotation->CreateLayerAt(1);
+    AddKeys(*mRotation->Get(1)->FCurveGet(), {{0, 5}});
+
+    const KFCurveNodeOwner copy(mRotation->Clone(false));
+    EXPECT_EQ(copy->LayerGet(), nullptr);
+    EXPECT_EQ(copy->GetLayerType(), KFCL_EULER_XYZ);
+    EXPECT_EQ(copy->GetRotationOrder(), 4);
+    ASSERT_EQ(copy->Get(1)->FCurveGet()->KeyGetCount(), 1);
+    EXPECT_NE(copy->Get(1)->FCurveGet(), mRotation->Get(1)->FCurveGet());
+
+    const KFCurveNodeOwner attached(mRotation->Clone(true));
+    EXPECT_EQ(attached->Get(0)->TemplateGet(), mRotation->Get(0));
+    mRotation->SetTimeWarpName("warped");
+    EXPECT_STREQ(attached->GetTimeWarpName(), "warped");
+    EXPECT_STREQ(copy->GetTimeWarpName(), "Lcl Rotation");
+}
+
+TEST(KFCurveNode, SortedAddKeepsNamesInOrder) {
+    KFCurveNode node("node", "node", nullptr, 0, 0);
+    for (const char* name : {"C", "A", "b", "z", "a"})
+        node.SortedAdd(CreateLeaf(name));
+    EXPECT_THAT(GetNames(node), ElementsAre("a", "A", "b", "C", "z"));
+}
+
+TEST(KFCurveNode, OwnsItsChildrenUnlessItIsAContainer) {
+    Deaths deaths;
+    KFCurveNode owner("owner", "", nullptr, 0, 0);
+    KFCurveNode* first = CreateLeaf("first");
+    KFCurveNode* second = CreateLeaf("second");
+    for (KFCurveNode* child : {first, second}) {
+        owner.Add(child);
+        deaths.Watch(child);
+    }
+    {
+        KFCurveNode container("container", "", nullptr, 0, 0);
+        container.SetContainerType(8);
+        container.Add(first);
+        EXPECT_EQ(first->GetParent(), &owner);
+    }
+    EXPECT_EQ(deaths.Count, 0);
+
+    // Whoever destroys a child, its parent no longer has it.
+    KFCurveNode("other", "", nullptr, 0, 0).Delete(first);
+    second->Destroy();
+    EXPECT_EQ(deaths.Count, 2);
+    EXPECT_EQ(owner.GetCount(), 0);
+    owner.Delete(0);
+    owner.Remove(-1);
+}
+
+TEST(KFCurveNode, TimeWarpDiesWithItsLastUser) {
+    Deaths deaths;
+    KFCurveNode* warp = CreateLeaf("warp");
+    deaths.Watch(warp);
+    warp->Retain();
+    {
+        KFCurveNode first("first", "", nullptr, 0, 0);
+        KFCurveNode second("second", "", nullptr, 0, 0);
+        first.TimeWarpSet(warp);
+        second.TimeWarpSet(warp);
+        first.TimeWarpSet(nullptr);
+    }
+    EXPECT_EQ(deaths.Count, 0);
+    warp->Release();
+    EXPECT_EQ(deaths.Count, 1);
+}
+
+TEST(KFCurveNode, LockedNodesRefuseExtrapolationWhenAsked) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeNumber::DataType, {1}));
+    node->UserLockAdd();
+    EXPECT_FALSE(node->SetPostExtrapolation(kExtrapolationMirror, true));
+    EXPECT_TRUE(node->SetPostExtrapolationCount(3, false));
+    EXPECT_EQ(node->FCurveGet()->GetPostExtrapolation(), kExtrapolationConstant);
+    EXPECT_EQ(node->FCurveGet()->GetPostExtrapolationCount(), 3u);
+}
+
+TEST(KFCurveNode, DataTypeGivesMembersAndLayerType) {
+    const struct {
+        KDataType* Type;
+        int LayerType;
+        std::vector<std::string> Members;
+    } cases[] = {
+        {KDataTypeLclTranslation::DataType, KFCL_ADD, {"X", "Y", "Z"}},
+        {KDataTypeRotation::DataType, KFCL_EULER_XYZ, {"X", "Y", "Z"}},
+        {KDataTypeScalingUV::DataType, KFCL_MULT, {"X", "Y", "Z"}},
+        {KDataTypeColorAndAlpha::DataType, KFCL_ADD, {"X", "Y", "Z", " "}},
+        {KDataTypeNumber::DataType, KFCL_ADD, {}},
+    };
+    for (const auto& [type, layerType, members] : cases) {
+        const KFCurveNodeOwner node(FCurveNodeCreateFromDataType(type, "node"));
+        EXPECT_EQ(node->GetLayerType(), layerType) << type->GetName();
+        EXPECT_EQ(GetNames(*node), members) << type->GetName();
+    }
+}
+
+TEST(KFCurveNodeLayers, StayInTheOrderOfTheirIds) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeVector::DataType, {}));
+    for (const int id : {1, 5, 3, 7, 5, 0})
+        node->CreateLayerAt(id);
+    EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 3, 5, 7));
+    EXPECT_EQ(node->LayerGet(2), nullptr);
+    EXPECT_EQ(node->GetPreviousLayer(3)->GetLayerID(), 1);
+    EXPECT_EQ(node->GetPreviousLayer(0), nullptr);
+    EXPECT_EQ(node->LayerGet(5)->Get(1)->GetLayerID(), 5);
+    EXPECT_EQ(node->LayerGet(5)->ObjectLayerGet(), node.get());
+
+    EXPECT_EQ(node->RemoveLayer(4, true), nullptr);
+    const KFCurveNodeOwner removed(node->RemoveLayer(3, false));
+    EXPECT_THAT(GetLayerIds(*removed), ElementsAre(3));
+    EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 5, 7));
+}
+
+TEST(KFCurveNodeLayers, NodeWithoutLayersServesEveryId) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeNumber::DataType, {}));
+    node->SetMultiLayer(false);
+    EXPECT_EQ(node->GetCorrectLayer(2, true), node.get());
+    EXPECT_EQ(node->LayerCreate(2, true), nullptr);
+    node->CreateLayerAt(2);
+    EXPECT_THAT(GetLayerIds(*node), ElementsAre(0));
+}
+
+TEST(KFCurveNodeLayers, NewLayerChangesNothing) {
+    const float red[3] = {1, 0, 0};
+    const struct {
+        KDataType* Type;
+        int LayerType;
+        std::vector<float> Values;
+    } cases[] = {
+        {KDataTypeVector::DataType, KFCL_ADD, {0, 0, 0}},
+        {KDataTypeRotation::DataType, KFCL_EULER_XYZ, {0, 0, 0}},
+        {KDataTypeScaling::DataType, KFCL_MULT, {1, 1, 1}},
+        {KDataTypeRotation::DataType, KFCL_QUAT, {0, 0, 0, 1}},
+        {KDataTypeMatrixScaling::DataType, KFCL_MULT, std::vector<float>(16, 1.0f)},
+    };
+    for (const auto& [type, layerType, values] : cases) {
+        const KFCurveNodeOwner node(CreateNode("node", type, {7, 8, 9}));
+        node->SetLayerType(layerType, nullptr);
+        node->Get(1)->SetColor(red);
+        AddKeys(*node->Get(0)->FCurveGet(), {{0, 5}});
+
+        const KFCurveNode* layer = node->LayerCreate(1, true);
+        ASSERT_EQ(layer->GetCount(), int(values.size()));
+        for (int i = 0; i < layer->GetCount(); ++i) {
+            EXPECT_EQ(layer->Get(i)->FCurveGet()->GetValue(), values[i]) << layerType << " " << i;
+            EXPECT_EQ(layer->Get(i)->FCurveGet()->KeyGetCount(), 0);
+        }
+        EXPECT_EQ(layer->Get(1)->GetColor()[1], 0.0f);
+    }
+}
+
+TEST(KFCurveNodeLayers, QuaternionsHaveAFourthMember) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeRotation::DataType, {}));
+    node->SetLayerType(KFCL_QUAT, nullptr);
+    EXPECT_THAT(GetNames(*node), ElementsAre("X", "Y", "Z", "W"));
+    EXPECT_EQ(node->Get(3)->GetDataType(), KDataTypeNumber::DataType);
+    EXPECT_TRUE(node->FCurveCreated());
+
+    const KFCurveNode* layer = node->LayerCreate(1, true);
+    EXPECT_EQ(layer->Get(3)->ObjectLayerGet(), node->Get(3));
+    node->SetLayerType(KFCL_EULER_XYZ, nullptr);
+    EXPECT_EQ(node->GetCount(), 3);
+    EXPECT_EQ(layer->Get(3)->ObjectLayerGet(), layer->Get(3));
+}
+
+TEST(KFCurveNodeLayers, InsertOrCopyFillsALayer) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeVector::DataType, {1, 2, 3}));
+    const KFCurveNodeOwner source(CreateNode("source", KDataTypeVector::DataType, {4, 5, 6}));
+    KFCurveNode* layer = node->InsertOrCopyLayer(2, source.get());
+    ASSERT_EQ(layer, node->LayerGet(2));
+    EXPECT_EQ(layer->Get(1)->FCurveGet()->GetValue(), 5.0f);
+    EXPECT_EQ(node->Get(1)->FCurveGet()->GetValue(), 2.0f);
+}
+
+TEST(KFCurveNodeLayers, LocksAndVisibilityReachTheWholeTree) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeVector::DataType, {}));
+    KFCurveNode* layer = node->LayerCreate(1, true);
+    KFCurveNode* const members[] = {node.get(), node->Get(2), layer, layer->Get(0)};
+
+    node->UserLockAdd();
+    node->SetVisibility(true, true, true);
+    for (const KFCurveNode* member : members)
+        EXPECT_TRUE(member->IsUserLocked() && member->GetVisibility());
+
+    node->UserLockRemove();
+    node->SetVisibility(false, false, false, 2);
+    for (const KFCurveNode* member : members) {
+        EXPECT_FALSE(member->IsUserLocked());
+        EXPECT_EQ(member->GetVisibility(), member != node->Get(2));
+    }
+}
+
+namespace {
+
+/// A node whose callbacks note their letter and the event.
+class KFCurveNodeEvents : public testing::Test {
+public:
+    struct Listener {
+        KFCurveNodeEvents* Test;
+        char Letter;
+        void (*React)(KFCurveNodeEvents&) = nullptr;
+    };
+
+    static void Note(KFCurveNode*, KFCurveNodeEvent* event, void* data) {
+        auto& listener = *static_cast<Listener*>(data);
+        listener.Test->mNotes +=
+            listener.Letter + std::to_string(event->Type) + "x" + std::to_string(event->Count) + " ";
+        if (listener.React)
+            listener.React(*listener.Test);
+    }
+    void Register(Listener& listener) { mNode.CallbackRegister(Note, &listener); }
+    void Unregister(Listener& listener) { mNode.CallbackUnregister(Note, &listener); }
+
+    std::string mNotes;
+    Listener mA{this, 'A'};
+    Listener mB{this, 'B'};
+    Listener mC{this, 'C'};
+    KFCurveNode mNode{"node", "node", nullptr, 0, 0};
+};
+
+} // namespace
+
+TEST_F(KFCurveNodeEvents, AreDeliveredAtOnceOrTogether) {
+    mNode.CallbackAddEvent(kNodeCurveChanged);
+    EXPECT_EQ(mNode.GetNodeUpdateId(), 0);
+
+    Register(mA);
+    Register(mB);
+    mNode.CallbackAddEvent(kNodeCurveChanged);
+    EXPECT_EQ(mNotes, "B4x1 A4x1 ");
+
+    mNotes.clear();
+    mNode.CallbackEnable(false);
+    mNode.CallbackAddEvent(kNodeCurveChanged);
+    mNode.CallbackAddEvent(kNodeTimeWarpChanged);
+    EXPECT_EQ(mNotes, "");
+    mNode.CallbackEnable(true);
+    mNode.CallbackEnable(true);
+    EXPECT_EQ(mNotes, "A12x2 B12x2 ");
+    EXPECT_EQ(mNode.GetNodeUpdateId(), 3);
+}
+
+TEST_F(KFCurveNodeEvents, CallbacksMayChangeTheCallbacks) {
+    mC.React = [](KFCurveNodeEvents& test) {
+        test.Unregister(test.mC);
+        test.Unregister(test.mB);
+        test.mNode.CallbackAddEvent(kNodeLayersChanged);
+        test.Register(test.mB);
+    };
+    for (Listener* listener : {&mA, &mB, &mC})
+        Register(*listener);
+    mNode.CallbackAddEvent(kNodeCurveChanged);
+    EXPECT_EQ(mNotes, "C4x1 A16x1 A4x1 ");
+
+    mNotes.clear();
+    mNode.CallbackAddEvent(kNodeCurveChanged);
+    EXPECT_EQ(mNotes, "B4x1 A4x1 ");
+}
+
+TEST_F(KFCurveNodeEvents, TellWhatHappensToTheNode) {
+    Register(mA);
+    mNode.CreateFCurve();
+    mNode.FCurveSet(mNode.FCurveGet(), true);
+    mNode.TimeWarpSet(CreateLeaf("warp"));
+    mNode.LayerSet(CreateLeaf("layer"), true);
+    mNode.SetVisibility(true);
+    EXPECT_EQ(mNotes, "A4x1 A8x1 A16x1 A1x1 ");
+}

@@ -1,0 +1,250 @@
+#include "ozafilesdk/token/koza.h"
+#include "tests/kfcurve/curves.h"
+#include "tests/ozafilesdk/token/projectfolder.h"
+
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <variant>
+#include <vector>
+
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+/// A file in binary or ASCII form, written first and read then.
+class KFCurveStorage : public ProjectFolder, public testing::WithParamInterface<bool> {
+protected:
+    void Write(const std::function<void()>& write) {
+        ASSERT_TRUE(mFile.ProjectCreate(GetPath("curve").c_str(), GetParam()));
+        write();
+        ASSERT_TRUE(mFile.ProjectClose());
+        ASSERT_TRUE(mFile.ProjectOpen(GetPath("curve").c_str(), false, true));
+    }
+
+    using Value = std::variant<KTime, double, char>;
+
+    /// Writes a curve with these values of its keys, and reads it.
+    void ReadKeys(int version, int keyCount, std::initializer_list<Value> values) {
+        Write([&] {
+            mFile.FieldWriteD("Default", 42.0);
+            mFile.FieldWriteI("KeyVer", version);
+            mFile.FieldWriteI("KeyCount", keyCount);
+            mFile.FieldWriteBegin("Key");
+            for (const Value& value : values) {
+                if (const KTime* time = std::get_if<KTime>(&value))
+                    mFile.FieldWriteT(*time);
+                else if (const double* number = std::get_if<double>(&value))
+                    mFile.FieldWriteD(*number);
+                else
+                    mFile.FieldWriteCH(std::get<char>(value));
+            }
+            mFile.FieldWriteEnd();
+        });
+        ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
+    }
+
+    std::vector<float> GetValues() const {
+        std::vector<float> values;
+        for (int index = 0; index < mCurve.KeyGetCount(); ++index)
+            values.push_back(mCurve.KeyGetValue(index));
+        return values;
+    }
+
+    KOza mFile;
+    KFCurve mCurve;
+};
+
+INSTANTIATE_TEST_SUITE_P(Forms, KFCurveStorage, testing::Values(true, false),
+                         [](const auto& info) { return info.param ? "Binary" : "ASCII"; });
+
+/// Adds keys of every kind side by side. Version five has no form for a broken auto key after a TCB key.
+void AddKeysOfAllKinds(KFCurve& curve, bool forVersionFive = false) {
+    const unsigned modes[] = {kTangeantAuto,      kTangeantAutoBreak, kTangeantUser,
+                              kTangeantUserBreak, kTangeantTCB,       kTangeantAuto | kTangeantClamp};
+    double seconds = -0.1;
+    for (const unsigned mode : modes) {
+        for (const unsigned next : modes) {
+            if (forVersionFive && (mode | next) == (kTangeantTCB | kTangeantAutoBreak))
+                continue;
+            AddKeys(curve, {{seconds += 0.7, float(seconds), kCurveCubic, mode, 1.5f, -2.5f},
+                            {seconds += 0.1, 0.1f, kCurveCubic, next, -20.25f, 20.25f}});
+            if (mode != kTangeantTCB)
+                curve.KeySetRightTangeantWeight(curve.KeyGetCount() - 2, 0.6f);
+        }
+        AddKeys(curve,
+                {{seconds += 0.3, 7, kCurveLinear}, {seconds += 0.3, 8, kCurveConstant, kConstantNext}});
+        AddKeys(curve, {{seconds += 0.3, 9, kCurveConstant, kConstantStandard}, {seconds += 0.3, 9}});
+        curve.KeySetLeftTangeantWeight(curve.KeyGetCount() - 1, 0.2f);
+    }
+}
+
+} // namespace
+
+TEST_P(KFCurveStorage, KeepsKeysOfAllKinds) {
+    KFCurve source;
+    AddKeysOfAllKinds(source);
+    source.SetValue(3.25f);
+    source.SetPreExtrapolation(kExtrapolationMirror);
+    source.SetPreExtrapolationCount(kExtrapolationEndless);
+    source.SetPostExtrapolation(kExtrapolationKeepSlope);
+    const float color[] = {0.25f, 0.5f, 0.75f};
+    source.SetColor(color);
+    Write([&] { source.OzaStore(&mFile, false, true); });
+
+    const std::unique_ptr<KFCurve> read(KFCurveCreate(&mFile, false, true));
+    ASSERT_TRUE(read);
+    EXPECT_FALSE(KFCurveCreate(&mFile, false, true));
+    EXPECT_EQ(read->GetValue(), 3.25f);
+    EXPECT_EQ(read->GetPreExtrapolation(), kExtrapolationMirror);
+    EXPECT_EQ(read->GetPreExtrapolationCount(), kExtrapolationEndless);
+    EXPECT_EQ(read->GetPostExtrapolation(), kExtrapolationKeepSlope);
+    EXPECT_EQ(read->GetColor()[2], 0.75f);
+    ASSERT_EQ(read->KeyGetCount(), source.KeyGetCount());
+    for (int index = 0; index < source.KeyGetCount(); ++index) {
+        const KFCurveKey key = source.KeyGet(index), stored = read->KeyGet(index);
+        EXPECT_EQ(stored.GetTime(), key.GetTime());
+        EXPECT_EQ(stored.GetInterpolation(), key.GetInterpolation()) << index;
+        EXPECT_EQ(stored.GetTangeantWeightMode(), key.GetTangeantWeightMode()) << index;
+        if (key.GetInterpolation() == kCurveCubic) {
+            EXPECT_EQ(stored.GetTangeantMode(true) & ~kTangeantBreak,
+                      key.GetTangeantMode(true) & ~kTangeantBreak);
+        }
+    }
+    const double end = source.KeyGetTime(source.KeyGetCount() - 1).GetSecondDouble();
+    for (double seconds = -2; seconds < end + 2; seconds += 0.05)
+        ASSERT_EQ(read->Evaluate(Seconds(seconds)), source.Evaluate(Seconds(seconds))) << seconds;
+}
+
+TEST_P(KFCurveStorage, KeepsTheShapeInTheFormOfVersionFive) {
+    KFCurve source;
+    AddKeysOfAllKinds(source, true);
+    Write([&] { source.OzaStore(&mFile, false, false, true); });
+    ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
+    ASSERT_EQ(mCurve.KeyGetCount(), source.KeyGetCount());
+    const double end = source.KeyGetTime(source.KeyGetCount() - 1).GetSecondDouble();
+    for (double seconds = 0; seconds < end; seconds += 0.05)
+        EXPECT_NEAR(mCurve.Evaluate(Seconds(seconds)), source.Evaluate(Seconds(seconds)), 1e-3) << seconds;
+}
+
+TEST_P(KFCurveStorage, KeepsCurvesWithoutKeysAndDefaultsAlone) {
+    KFCurve source;
+    source.SetValue(5.0f);
+    Write([&] {
+        source.OzaStore(&mFile, false, true);
+        AddKeys(source, {{0, 0}, {1, 1}});
+        source.OzaStore(&mFile, true, true);
+    });
+    mCurve.SetPostExtrapolation(kExtrapolationMirror);
+    AddKeys(mCurve, {{7, 7}});
+    for (int curve = 0; curve < 2; ++curve) {
+        ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
+        EXPECT_EQ(mCurve.GetValue(), 5.0f);
+        EXPECT_EQ(mCurve.KeyGetCount(), 0);
+        EXPECT_EQ(mCurve.GetPostExtrapolation(), kExtrapolationMirror);
+    }
+    EXPECT_FALSE(mCurve.OzaRetrieve(&mFile));
+}
+
+TEST_P(KFCurveStorage, WritesKeysWithoutATangentMode) {
+    KFCurve source;
+    AddKeys(source, {{0, 1, kCurveCubic, 0}, {1, 2, kCurveCubic, 0}, {2, 3, 0}, {3, 4}});
+    Write([&] { source.OzaStore(&mFile); });
+    ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
+    EXPECT_EQ(GetValues(), (std::vector<float>{1, 2, 3, 4}));
+    EXPECT_EQ(mCurve.KeyGetRightDerivative(0), 0.0f);
+}
+
+TEST_P(KFCurveStorage, LeavesOutKeysThatMakeNoSense) {
+    const KTime lowest(INT64_MIN);
+    ReadKeys(4005, 1000000000,
+             {KTime(0),  1.0, 'L', KTime(10), 2.0, 'L', KTime(5),      3.0, 'L', KTime(7), 4.0, 'L',
+              KTime(20), 5.0, 'L', KTime(30), 6.0, 'X', kPlusInfinity, 7.0, 'L', lowest,   8.0, 'L'});
+    EXPECT_EQ(GetValues(), (std::vector<float>{1, 2, 5}));
+    EXPECT_TRUE(mCurve.CheckCurve());
+
+    // The default value is not that of the last key left out.
+    ReadKeys(4005, 1, {KTime(0), 1.0, 'X'});
+    EXPECT_EQ(mCurve.KeyGetCount(), 0);
+    EXPECT_EQ(mCurve.GetValue(), 42.0f);
+
+    // The key after one that is left out keeps its tangent.
+    ReadKeys(4005, 3, {KTime(10), 1.0, 'U', 'b',       1.0, 2.0, 'n', KTime(5), 2.0, 'U', 'b',
+                       3.0,       4.0, 'n', KTime(20), 3.0, 'U', 'b', 5.0,      6.0, 'n'});
+    EXPECT_EQ(mCurve.KeyGetLeftDerivative(1), 4.0f);
+}
+
+TEST_P(KFCurveStorage, SurvivesCountsThatLie) {
+    for (const int version : {3999, 4005}) {
+        for (const int count : {-5, 0, 1, 100}) {
+            ReadKeys(version, count, {});
+            EXPECT_EQ(mCurve.KeyGetCount(), 0);
+            ReadKeys(version, count, {KTime(0)});
+            EXPECT_EQ(mCurve.KeyGetCount(), 0);
+        }
+    }
+}
+
+TEST_P(KFCurveStorage, KeepsTheBiasOfAKeyBeforeAnAutoKey) {
+    ReadKeys(4005, 2, {KTime(0), 1.0, 'U', 't', 0.1, 0.2, 0.75, KTime(10), 2.0, 'U', 'a', 'n'});
+    EXPECT_EQ(mCurve.KeyGetDataFloat(0, eKFCurveBias), 0.75f);
+}
+
+TEST_P(KFCurveStorage, ReadsTheKeysOfOlderVersions) {
+    const KTime first(0), second = Seconds(1), third = Seconds(2);
+    const auto expectKeys = [this](std::initializer_list<float> values) {
+        EXPECT_EQ(GetValues(), std::vector<float>(values));
+    };
+    // No clamp letter; a constant mode.
+    ReadKeys(4004, 3, {first, 1.0, 'U', 'a', second, 2.0, 'C', 'n', third, 3.0, 'L'});
+    expectKeys({1, 2, 3});
+    EXPECT_EQ(mCurve.KeyGetConstantMode(1), kConstantNext);
+
+    // No constant mode; straight keys are reached along the chord.
+    ReadKeys(4003, 3, {first, 1.0, 'U', 'a', second, 2.0, 'C', third, 3.0, 'L'});
+    expectKeys({1, 2, 3});
+    EXPECT_EQ(mCurve.KeyGetDataFloat(0, eKFCurveNextLeftWord), 100.0f);
+
+    // No weights after slopes.
+    ReadKeys(4001, 3, {first, 1.0, 'U', 's', 3.0, 4.0, second, 2.0, 'U', 'b', 5.0, 6.0, third, 3.0, 'L'});
+    expectKeys({1, 2, 3});
+    EXPECT_EQ(mCurve.KeyGetLeftDerivative(1), 4.0f);
+
+    // An amount after auto.
+    ReadKeys(4000, 2, {first, 1.0, 'U', 'a', 50.0, second, 2.0, 'U', 'a', 0.0});
+    expectKeys({1, 2});
+    EXPECT_EQ(mCurve.KeyGetDataFloat(0, eKFCurveNextLeftWord), 50.0f);
+
+    // The oldest: slopes and control values that arrive at their key.
+    ReadKeys(3999, 3,
+             {first, 1.0, 'H', 'b', 0.0, 3.0, second, 2.0, 'H', 'b', 4.0, 5.0, third, 3.0, 'H', 'a'});
+    expectKeys({1, 2, 3});
+    EXPECT_EQ(mCurve.KeyGetRightDerivative(0), 3.0f);
+    EXPECT_EQ(mCurve.KeyGetLeftDerivative(1), 4.0f);
+    EXPECT_EQ(mCurve.KeyGetRightDerivative(1), 5.0f);
+    ReadKeys(3999, 3,
+             {first, 1.0, 'B', 'b', 0.0, 2.0, second, 2.0, 'B', 'b', 1.0, 5.0, third, 3.0, 'B', 'a'});
+    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(0), 3.0f);
+    EXPECT_FLOAT_EQ(mCurve.KeyGetLeftDerivative(1), 3.0f);
+}
+
+TEST_P(KFCurveStorage, ConvertsTheOldestKeysToOnesOfTheSameShape) {
+    // A TCB key between keys with slopes, and auto keys after a constant one.
+    ReadKeys(3999, 6, {Seconds(0), 0.0, 'H',        'u',        1.0, Seconds(1), 2.0, 'T', 0.5,
+                       0.0,        0.0, Seconds(2), 4.0,        'L', Seconds(3), 5.0, 'C', Seconds(4),
+                       7.0,        'U', 'a',        Seconds(5), 9.0, 'U',        'a'});
+    ASSERT_EQ(mCurve.KeyGetCount(), 6);
+    EXPECT_EQ(mCurve.KeyGetTangeantMode(1), kTangeantUserBreak);
+    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(1), 1.0f);
+    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(2), 1.0f);
+    EXPECT_EQ(mCurve.KeyGetTangeantMode(4), kTangeantUser);
+    EXPECT_EQ(mCurve.KeyGetRightDerivative(4), 0.0f);
+}
+
+TEST_P(KFCurveStorage, SkipsStrayValuesBeforeATime) {
+    // An ASCII value does not tell its type.
+    if (!GetParam())
+        return;
+    ReadKeys(4005, 2, {KTime(0), 1.0, 'L', 99.0, 'x', KTime(10), 2.0, 'L'});
+    EXPECT_EQ(GetValues(), (std::vector<float>{1, 2}));
+}
