@@ -1,7 +1,11 @@
 #include "bench/measure.h"
 
+#include "kbaselib/kdatatype.h"
 #include "kfcurve/kfcurve.h"
+#include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurveplotting.h"
 
+#include <memory>
 #include <random>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -24,7 +28,7 @@ void MeasureEvaluation() {
     int hint = 0;
     Measure("a million evaluations in time order, 100,000 keys", [&] {
         for (std::int64_t i = 0; i < kEvaluationCount; ++i)
-            sum += curve.Evaluate(KTime(i * frame * kKeyCount / kEvaluationCount), &hint);
+            sum += curve.Evaluate(KTime(i * (frame * kKeyCount / kEvaluationCount)), &hint);
     });
     std::mt19937_64 random(1);
     std::uniform_int_distribution<std::int64_t> times(0, frame * kKeyCount);
@@ -36,6 +40,32 @@ void MeasureEvaluation() {
         std::puts("The curve is flat.");
 }
 
+/// A rotation in two layers, keyed at every frame, made into plain keys.
+void MeasurePlotting() {
+    constexpr int kKeyCount = 10000;
+    const KTime frame(KTime::kTicksPerSecond / 30);
+    const std::unique_ptr<KFCurveNode> node(
+        FCurveNodeCreateFromDataType(KDataTypeLclRotation::DataType, "R"));
+    node->CreateFCurve();
+    node->LayerCreate(1, false)->CreateFCurve();
+    for (KFCurveNode* layer = node.get(); layer; layer = layer->LayerGet()) {
+        for (int child = 0; child < 3; ++child) {
+            for (int i = 0; i < kKeyCount; ++i)
+                layer->Get(child)->FCurveGet()->KeyAppendFast(frame * i,
+                                                              static_cast<float>((child + 1) * i % 90));
+        }
+    }
+
+    Measure("a rotation of three curves with 10,000 keys each, plotted", [&] {
+        if (!KFCurve_PlotInLayers(node.get(), nullptr, 0, kPlotReplaceCurves, KTime(),
+                                  frame * (kKeyCount - 1), frame, nullptr, nullptr, false, nullptr))
+            std::puts("The node was not plotted.");
+    });
+}
+
 } // namespace
 
-int main() { MeasureEvaluation(); }
+int main() {
+    MeasureEvaluation();
+    MeasurePlotting();
+}

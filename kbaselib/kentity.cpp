@@ -59,8 +59,9 @@ void KObjectSet::ListObjectsOfExactClassId(KObjectList& list, int classId) {
 }
 
 void KObjectSet::AddObjectList(KObjectList& list) {
+    KPlugWatch watch(this, &list);
     const int count = list.GetCount();
-    for (int i = 0; i < count; ++i) {
+    for (int i = 0; watch.IsAlive() && i < count; ++i) {
         if (KObject* object = list[i].Get())
             ConnectSrc(object);
     }
@@ -73,10 +74,12 @@ KEntity::KEntity() : mNames(new KUniqueNameObjectList(kNameTableHashBits, kNameT
 }
 
 void KEntity::Destruct() {
-    DropSelection();
     delete mNames;
     mNames = nullptr;
     KObject::Destruct();
+
+    // A listener that heard of the end may have asked for the selection again.
+    DropSelection();
 }
 
 HdlKEntity KEntityCreate(const char* name) {
@@ -94,18 +97,22 @@ bool KEntity_Release() { return true; }
 
 bool KEntity::PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
                          kConnectionType type, KPlug* extra) {
-    if (action == kPlugRequestSrc && plug == this && IsMember(Cast(other)))
+    // Events climb from entity to entity, so none may be inside itself.
+    if (action == kPlugRequestSrc && plug == this && (IsMember(Cast(other)) || IsInside(other)))
         return false;
-    return KObject::PlugNotify(callstack, action, plug, index, other, type, extra) &&
+    KPlugWatch watch(this, plug, other, extra);
+    return KObject::PlugNotify(callstack, action, plug, index, other, type, extra) && watch.IsAlive() &&
            EntityPlugNotify(callstack, action, plug, index, other, type, extra);
 }
 
 bool KEntity::ChildrenListNotify(kObjectListEvent event, KObject* child, int) {
+    KPlugWatch watch(this, child);
     switch (event) {
     case kListAddBefore:
         if (KEntity* previous = child->GetEntity())
             previous->DisconnectSrc(child);
-        child->EntitySet(this);
+        if (watch.IsAlive() && !IsInside(child))
+            child->EntitySet(this);
         return true;
     case kListRemoveBefore:
         return IsMember(child);
@@ -113,26 +120,29 @@ bool KEntity::ChildrenListNotify(kObjectListEvent event, KObject* child, int) {
         return EntityNotify(this, kEntityObjectEntered, child, nullptr, -1);
     case kListRemoved:
         EntityNotify(this, kEntityObjectLeft, child, nullptr, -1);
-        child->EntitySet(nullptr);
+        if (watch.IsAlive() && IsMember(child))
+            child->EntitySet(nullptr);
         return true;
     default:
         return true;
     }
 }
 
-void KEntity::RecursiveEntityAddCheck(KObject* parent, KObject* object) {
-    if (!object || object->IsPartOfEntity(this) || object == this)
+void KEntity::RecursiveEntityAddCheck(KObject* object, const KStackItem* path) {
+    if (!object || object == this || object->IsPartOfEntity(this) || KStackItem::Contains(path, object))
         return;
+    KPlugWatch watch(this, object);
     ConnectSrc(object);
-    for (int i = 0; object->Is(KObjectSet::ClassId) && i < object->GetSrcCount(); ++i)
-        RecursiveEntityAddCheck(parent, Cast(object->GetSrc(i)));
+    const KStackItem step{object, path};
+    for (int i = 0; watch.IsAlive() && object->Is(KObjectSet::ClassId) && i < object->GetSrcCount(); ++i)
+        RecursiveEntityAddCheck(Cast(object->GetSrc(i)), &step);
 }
 
 void KEntity::RecursiveRemove(KObject* object) {
     // What was a member no longer is when the walk comes back to it on a cycle.
     if (!IsMember(object))
         return;
-    KPlugWatch watch(object);
+    KPlugWatch watch(this, object);
     DisconnectSrc(object);
     for (int i = 0; watch.IsAlive() && object->Is(KObjectSet::ClassId) && i < object->GetSrcCount(); ++i)
         RecursiveRemove(Cast(object->GetSrc(i)));
@@ -142,9 +152,11 @@ void KEntity::RecursiveRemove(KObject* object) {
 
 bool KEntity::EntityNotify(KObject* object, kEntityEventType event, KObject* other, const char* text,
                            int index) {
+    KPlugWatch watch(this, object, other);
     if (KEntity* outer = GetEntity())
         outer->EntityNotify(object, event, other, text, index);
-    if (React(object, event, other, text) && mEntityListeners.GetCount() > 0) {
+    if (watch.IsAlive() && React(object, event, other, text) && watch.IsAlive() &&
+        mEntityListeners.GetCount() > 0) {
         KEntityEvent entityEvent(object, event, other, text, index);
         mEntityListeners.Call(nullptr, &entityEvent);
     }
@@ -168,8 +180,10 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
     case kEntityObjectLeft: {
         if (other && other->IsSelected())
             DropSelection();
-        const int classId = IsMember(other) ? other->GetPrefixClassId() : K_CLASS_ANY;
-        if (IsMember(other) && (classId == K_CLASS_ANY || other->GetDstCount(classId) > 0))
+
+        // Also an object that a stop of the library has made forget its entity.
+        const int classId = other ? other->GetPrefixClassId() : K_CLASS_ANY;
+        if (other && (classId == K_CLASS_ANY || other->GetDstCount(classId) > 0))
             RemoveName(other);
         return true;
     }
@@ -213,8 +227,10 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
     case kEntityChildDisconnectBefore: {
         const int classId = IsMember(other) ? other->GetPrefixClassId() : K_CLASS_ANY;
         if (classId != K_CLASS_ANY && object->Is(classId) && object->HasObjectFlags(kNamedInEntity)) {
+            KPlugWatch watch(other);
             RecursiveNames(other, kEntityRemoveNames);
-            other->RecursiveSetObjectFlag(kNamedInEntity, false);
+            if (watch.IsAlive())
+                other->RecursiveSetObjectFlag(kNamedInEntity, false);
         }
         return true;
     }
@@ -232,13 +248,16 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
 }
 
 void KEntity::ReactToNewChild(KObject* object, KObject* child) {
-    RecursiveEntityAddCheck(object, child);
-    const int classId = child ? child->GetPrefixClassId() : K_CLASS_ANY;
+    KPlugWatch watch(this, object, child);
+    RecursiveEntityAddCheck(child, nullptr);
+    const int classId = child && watch.IsAlive() ? child->GetPrefixClassId() : K_CLASS_ANY;
     if (classId == K_CLASS_ANY || !object->Is(classId) || !object->HasObjectFlags(kNamedInEntity))
         return;
 
     child->RecursiveSetObjectFlag(kNamedInEntity, true);
     RecursiveNames(child, kEntityAddNames);
+    if (!watch.IsAlive())
+        return;
     const KString prefix = object->GetObjectFullPrefixName();
     if (!prefix.IsEmpty())
         object->RecursiveNotifyChildPrefixModification(prefix, kPlugPrefixModified);
@@ -254,20 +273,25 @@ const char* KEntity::FindObjectNameByIndex(int index) const {
     return mNames ? mNames->GetObjectNameByIndex(index) : nullptr;
 }
 
-void KEntity::RecursiveNames(KObject* object, kEntityEventType event) {
+void KEntity::RecursiveNames(KObject* object, kEntityEventType event, const KStackItem* path) {
+    if (KStackItem::Contains(path, object))
+        return;
+    KPlugWatch watch(this, object);
     EntityNotify(object, event, nullptr, "", -1);
-    const int classId = object->GetPrefixClassId();
+    const int classId = watch.IsAlive() ? object->GetPrefixClassId() : K_CLASS_ANY;
     if (classId == K_CLASS_ANY || !object->Is(KObjectSet::ClassId))
         return;
-    for (int i = 0; i < object->GetSrcCount(classId); ++i) {
+    const KStackItem step{object, path};
+    for (int i = 0; watch.IsAlive() && i < object->GetSrcCount(classId); ++i) {
         if (KObject* child = Cast(object->GetSrc(i, classId)))
-            RecursiveNames(child, event);
+            RecursiveNames(child, event, &step);
     }
 }
 
 void KEntity::AddName(KObject* object) {
     if (!mNames)
         return;
+    KPlugWatch watch(this, object);
 
     // The prefix, with that of the prefix parent in front. The table may make it unique.
     if (*object->GetObjectOriginalPrefixName()) {
@@ -279,12 +303,15 @@ void KEntity::AddName(KObject* object) {
         if (mNames->GetObjectByName(key) != object) {
             if (const char* stored = mNames->AddObject(key, object)) {
                 const int length = parentPrefix.GetLen();
-                const bool hasParent = length > 0 && std::strncmp(stored + 1, parentPrefix, length) == 0;
+                const bool hasParent = length > 0 && std::strncmp(stored + 1, parentPrefix, length) == 0 &&
+                                       stored[1 + length] == ':';
                 object->SetObjectUniquePrefixName(KString(stored + 1 + (hasParent ? length + 1 : 0)));
             }
         }
     }
 
+    if (!watch.IsAlive() || !mNames)
+        return;
     const KString fullName = MakeFullName(nullptr, object->GetClassGroupName(),
                                           object->GetObjectFullPrefixName(), object->GetObjectName());
     if (mNames->GetObjectByName(fullName) == object)
@@ -293,7 +320,8 @@ void KEntity::AddName(KObject* object) {
         KString entity, group, prefix, name;
         ExtractNameParts(stored, entity, group, prefix, name);
         object->SetObjectUniqueName(name);
-        object->SetDirtyName(false);
+        if (watch.IsAlive())
+            object->SetDirtyName(false);
     }
 }
 
@@ -319,14 +347,16 @@ void KEntity::SetFocus(const HdlKObject& object) {
 }
 
 void KEntity::SelectAll(bool select, KObject* except, std::uint32_t flags) {
+    KPlugWatch watch(this);
     ObjectTransactionBegin();
-    for (int i = 0; i < GetSrcCount(); ++i) {
+    for (int i = 0; watch.IsAlive() && i < GetSrcCount(); ++i) {
         KObject* member = Cast(GetSrc(i));
         if (member && member != except && !member->HasObjectFlags(flags))
             member->SetSelectFlag(select ? member->GetSelectFlags() | kSelected
                                          : member->GetSelectFlags() & ~kSelected);
     }
-    ObjectTransactionEnd();
+    if (watch.IsAlive())
+        ObjectTransactionEnd();
 }
 
 void KEntity::RebuildSelection() {
@@ -421,36 +451,43 @@ K_DEFINE_ENTITY_LISTENERS(EntityPlugStateNotify, mStateListeners)
 namespace {
 
 /// The notifications of destination lists repeat what the source lists tell.
-bool IsToldToListeners(kPlugAction action) { return action > kPlugDisconnectDstAfter || action % 2 == 0; }
+bool HasListenersFor(const RegisterEntryList& listeners, kPlugAction action) {
+    return listeners.GetCount() > 0 && (action > kPlugDisconnectDstAfter || action % 2 == 0);
+}
 
-bool CallWithChange(RegisterEntryList& listeners, KEntityPlugEvent event, const void* data,
-                    const void* previous, int value) {
+bool CallWithChange(RegisterEntryList& listeners, KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
+                    const void* data, const void* previous, int value) {
+    if (!HasListenersFor(listeners, action))
+        return true;
+    KEntityPlugEvent event(callstack, action, plug);
     event.Data = data;
     event.Previous = previous;
     event.Value = value;
-    return !IsToldToListeners(event.Action) || listeners.Call(nullptr, &event);
+    return listeners.Call(nullptr, &event);
 }
 
 } // namespace
 
 bool KEntity::EntityPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
                                KPlug* other, kConnectionType type, KPlug* extra) {
+    if (!HasListenersFor(mConnectionListeners, action))
+        return true;
     KEntityPlugEvent event(callstack, action, plug);
     event.Index = index;
     event.Other = other;
     event.Type = type;
     event.Extra = extra;
-    return !IsToldToListeners(action) || mConnectionListeners.Call(nullptr, &event);
+    return mConnectionListeners.Call(nullptr, &event);
 }
 
 bool KEntity::EntityPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                    const void* data, const void* previous, int value) {
-    return CallWithChange(mDataListeners, KEntityPlugEvent(callstack, action, plug), data, previous, value);
+    return CallWithChange(mDataListeners, callstack, action, plug, data, previous, value);
 }
 
 bool KEntity::EntityPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                     const void* data, const void* previous, int value) {
-    return CallWithChange(mStateListeners, KEntityPlugEvent(callstack, action, plug), data, previous, value);
+    return CallWithChange(mStateListeners, callstack, action, plug, data, previous, value);
 }
 
 } // namespace ozaplugins_200602_KBaselib

@@ -47,11 +47,11 @@ public:
 
     KPlugCallstack* Callstack;
     kPlugAction Action;
-    KPlug* Plug;
+    HdlKPlug Plug;
     int Index = -1;
-    KPlug* Other = nullptr;
+    HdlKPlug Other;
     kConnectionType Type = kConnectionDefault;
-    KPlug* Extra = nullptr;
+    HdlKPlug Extra;
     const void* Data = nullptr;
     const void* Previous = nullptr;
     int Value = 0;
@@ -73,7 +73,7 @@ public:
 
     // Members. Adding or removing an object set takes its own members along.
 
-    void RecursiveAdd(KObject* object) { RecursiveEntityAddCheck(nullptr, object); }
+    void RecursiveAdd(KObject* object) { RecursiveEntityAddCheck(object, nullptr); }
     void RecursiveRemove(KObject* object);
 
     // Selection and focus.
@@ -85,6 +85,8 @@ public:
     void ObjectSelectAll(bool select, KObject* except = nullptr, std::uint32_t flags = 0) {
         SelectAll(select, except, flags);
     }
+    /// Lists the selected members anew when one was unselected. The two queries below do it themselves.
+    void RebuildSelection();
     int ObjectGetSelectedCount(int classId);
     KObject* ObjectGetSelected(int index, int classId);
 
@@ -131,14 +133,17 @@ public:
 
 private:
     bool IsMember(KObject* object) const { return object && object->GetEntity() == this; }
+    /// Whether the plug is an entity that this one is in, directly or not.
+    bool IsInside(KPlug* plug) {
+        return plug && plug->Is(ClassId) && IsPartOfEntity(static_cast<KEntity*>(plug));
+    }
     /// Whether the listeners hear of an event after the entity has done its part.
     bool React(KObject* object, kEntityEventType event, KObject* other, const char* text);
     void ReactToNewChild(KObject* object, KObject* child);
-    void RecursiveEntityAddCheck(KObject* parent, KObject* object);
-    void RecursiveNames(KObject* object, kEntityEventType event);
+    void RecursiveEntityAddCheck(KObject* object, const KStackItem* path);
+    void RecursiveNames(KObject* object, kEntityEventType event, const KStackItem* path = nullptr);
     void AddName(KObject* object);
     void RemoveName(KObject* object);
-    void RebuildSelection();
     void DropSelection();
 
     HdlKObject mFocus;

@@ -115,9 +115,11 @@ bool KObject::SetSelectFlag(int flags) {
     const int changed = flags ^ mSelectFlags;
     mSelectFlags = flags;
 
-    const auto notify = [this](kEntityEventType event, kPlugAction action) {
+    KPlugWatch watch(this);
+    const auto notify = [&](kEntityEventType event, kPlugAction action) {
         EntityNotify(event, nullptr, nullptr, -1);
-        PlugStateNotify(nullptr, action, this, nullptr, nullptr, 0);
+        if (watch.IsAlive())
+            PlugStateNotify(nullptr, action, this, nullptr, nullptr, 0);
     };
     if ((flags & kSelected) && changed)
         mSelectOrder = ++GlobalSelectOrderId;
@@ -128,7 +130,7 @@ bool KObject::SetSelectFlag(int flags) {
     else if (flags & kSelected)
         notify(kEntitySelectedAgain, kPlugSelectedAgain);
 
-    if (changed & kMarked)
+    if ((changed & kMarked) && watch.IsAlive())
         EntityNotify(flags & kMarked ? kEntityMarkSet : kEntityMarkCleared, nullptr, nullptr, -1);
     return changed != 0;
 }
@@ -258,12 +260,13 @@ void KObject::DisconnectAll() {
     KPlugWatch watch(this);
     int index = GetPropertyCount() - 1;
     while (index >= 0) {
-        if (GetProperty(index)->GetSrcCount() + GetProperty(index)->GetDstCount() > 0) {
+        KProperty* property = GetProperty(index);
+        if (property->GetSrcCount() + property->GetDstCount() > 0) {
             // A reference property that this leaves without purpose goes after both of its sides were cut.
-            CleanUpDelay delay(GetProperty(index));
-            GetProperty(index)->DisconnectAllSrc();
+            CleanUpDelay delay(property);
+            property->DisconnectAllSrc();
             if (delay.IsPlugAlive())
-                GetProperty(index)->DisconnectAllDst();
+                property->DisconnectAllDst();
         }
         if (!watch.IsAlive())
             return;

@@ -6,6 +6,7 @@
 #include "kbaselib/kstring.h"
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -352,6 +353,10 @@ private:
     void AdoptPrefix(KObject* child);
     void AppendParentPath(int prefixClassId, const KStackItem* visited, KString& path);
     KString RemoveParentPrefix(const KString& prefix);
+    /// Stores the text in the fields and tells of it before and after; false when a listener ended the
+    /// object.
+    bool ChangeName(kEntityEventType before, kEntityEventType after, const KString& given, kPlugAction action,
+                    const KString& text, const KString& previous, std::initializer_list<NameField> fields);
     void SetNameField(NameField field, const char* text);
     const char* GetNameField(NameField field) const;
     KObject* GetPrefixParent();

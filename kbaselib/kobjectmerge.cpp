@@ -55,13 +55,13 @@ bool IsBeingReplaced(KPlug* plug, KMergeInfo& info) {
 void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
     const bool isSrc = side == kSrcSide;
     const int firstMoved = isSrc ? to->GetSrcCount() : to->GetDstCount();
-    KObject* fromOwner = GetOwner(from);
     KObject* target = KObject::Cast(to);
 
-    KPlugWatch fromWatch(from), toWatch(to);
+    KPlugWatch watch(from, to);
     int index = (isSrc ? from->GetSrcCount() : from->GetDstCount()) - 1;
     while (index >= 0) {
         KPlug* other = isSrc ? from->GetSrc(index) : from->GetDst(index);
+        KObject* fromOwner = GetOwner(from);
         const bool stays =
             isSrc ? fromOwner && !fromOwner->IsMergeableSrc(other) : other->Is(KEntity::ClassId);
         if (!stays) {
@@ -73,7 +73,7 @@ void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
             else
                 isSrc ? other->ReplaceInDst(from, to, firstMoved) : other->ReplaceInSrc(from, to, firstMoved);
         }
-        if (!fromWatch.IsAlive() || !toWatch.IsAlive())
+        if (!watch.IsAlive())
             return;
         index = std::min(index, isSrc ? from->GetSrcCount() : from->GetDstCount()) - 1;
     }
@@ -85,8 +85,9 @@ bool KObject::SubstituteRelation(kRelation relation, KObject&, KObject& other, K
     if (relation != kRelationSources && relation != kRelationDestinations)
         return true;
     const kConnectionSide side = relation == kRelationSources ? kSrcSide : kDstSide;
+    KPlugWatch watch(this, &other);
     MergeSide(side, this, &other, info);
-    for (int i = 0; i < GetPropertyCount(); ++i) {
+    for (int i = 0; watch.IsAlive() && i < GetPropertyCount(); ++i) {
         KProperty* property = GetProperty(i);
         KProperty* counterpart = property->HasPlugFlags(kSubPlug)
                                      ? nullptr
@@ -97,27 +98,45 @@ bool KObject::SubstituteRelation(kRelation relation, KObject&, KObject& other, K
     return true;
 }
 
+namespace {
+
+/// Hands the replaced object to the apply manager, and its name to the one that stays.
+void TakePlaceOf(KObject& replaced, KObject& object, IApplyManager& apply) {
+    const KString name(replaced.GetObjectName());
+    const KString prefix(replaced.GetObjectPrefixName());
+    KPlugWatch watch(&object), replacedWatch(&replaced);
+    replaced.MergeCleanup(apply);
+    if (replacedWatch.IsAlive()) {
+        replaced.EnableObjectFlags(KObject::kMergedAway);
+        KObjectList objects;
+        objects.Add(HdlKObject(&replaced));
+        apply.ObjectsReplaced(objects, 0, 0);
+    }
+    if (watch.IsAlive())
+        object.SetObjectPrefixName(prefix);
+    if (watch.IsAlive())
+        object.SetObjectName(name);
+}
+
+} // namespace
+
 bool KObject::MergeOver(KObject& other, kMergePasses passes, IApplyManager& apply, KMergeInfo& info) {
+    // Each step tells handlers, which may destroy either object and so end the merge.
+    KPlugWatch watch(this, &other);
     if (passes & kMergeValues)
         other.TransferStaticPropertiesFrom(*this);
-    if ((passes & (kMergeDestinations | kMergeSources | kMergeDeselect)) && mSelectFlags != 0)
+    if (watch.IsAlive() && (passes & (kMergeDestinations | kMergeSources | kMergeDeselect)) &&
+        mSelectFlags != 0)
         SetSelectFlag(0);
-    if (passes & kMergeDestinations)
+    if (watch.IsAlive() && (passes & kMergeDestinations))
         SubstituteRelation(kRelationDestinations, *this, other, info);
-    if (passes & kMergeSources)
+    if (watch.IsAlive() && (passes & kMergeSources))
         SubstituteRelation(kRelationSources, *this, other, info);
+    if (!watch.IsAlive())
+        return false;
 
-    if (passes & kMergeReplace) {
-        const KString name(other.GetObjectName());
-        const KString prefix(other.GetObjectPrefixName());
-        other.MergeCleanup(apply);
-        other.EnableObjectFlags(kMergedAway);
-        KObjectList replaced;
-        replaced.Add(HdlKObject(&other));
-        apply.ObjectsReplaced(replaced, 0, 0);
-        SetObjectPrefixName(prefix);
-        SetObjectName(name);
-    }
+    if (passes & kMergeReplace)
+        TakePlaceOf(other, *this, apply);
     return (passes & (kMergeValues | kMergeReplace)) != 0;
 }
 

@@ -159,11 +159,12 @@ void KObject::SetDirtyName(bool recursive) {
 }
 
 void KObject::RecursiveNotifyChildPrefixModification(const char* text, kPlugAction action) {
+    KPlugWatch watch(this);
     PlugStateNotify(nullptr, action, this, text, nullptr, 0);
-    const int classId = GetPrefixClassId();
+    const int classId = watch.IsAlive() ? GetPrefixClassId() : K_CLASS_ANY;
     if (classId == K_CLASS_ANY)
         return;
-    for (int i = 0; i < GetSrcCount(classId); ++i) {
+    for (int i = 0; watch.IsAlive() && i < GetSrcCount(classId); ++i) {
         if (KObject* child = Cast(GetSrc(i, classId)))
             child->RecursiveNotifyChildPrefixModification(text, action);
     }
@@ -172,33 +173,40 @@ void KObject::RecursiveNotifyChildPrefixModification(const char* text, kPlugActi
 // Setting names. The texts told are copies: the given one may be the object's own, and the old one is
 // replaced before the last notification.
 
+bool KObject::ChangeName(kEntityEventType before, kEntityEventType after, const KString& given,
+                         kPlugAction action, const KString& text, const KString& previous,
+                         std::initializer_list<NameField> fields) {
+    KPlugWatch watch(this);
+    EntityNotify(before, nullptr, given, -1);
+    if (watch.IsAlive())
+        PlugStateNotify(nullptr, action, this, text.ToChars(), previous.ToChars(), 0);
+    if (!watch.IsAlive())
+        return false;
+
+    for (const NameField field : fields)
+        SetNameField(field, text);
+    SetDirtyName(action == kPlugPrefixBefore);
+    EntityNotify(after, nullptr, given, -1);
+    return watch.IsAlive();
+}
+
 void KObject::SetObjectName(const char* name) {
     if (std::strcmp(name, GetObjectName()) == 0)
         return;
     const KString newName(name[std::strspn(name, " ")] ? name : "1");
     const KString oldName(GetObjectName());
-
-    EntityNotify(kEntityNameBefore, nullptr, newName, -1);
-    PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), oldName.ToChars(), 0);
-    SetNameField(&KObject::mName, newName);
-    SetNameField(&KObject::mOriginalName, newName);
-    SetDirtyName(false);
-    EntityNotify(kEntityNameAfter, nullptr, newName, -1);
-    PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), oldName.ToChars(), 0);
+    if (ChangeName(kEntityNameBefore, kEntityNameAfter, newName, kPlugNameBefore, newName, oldName,
+                   {&KObject::mName, &KObject::mOriginalName}))
+        PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), oldName.ToChars(), 0);
 }
 
 void KObject::SetObjectUniqueName(const char* name) {
     if (*GetObjectName() && std::strcmp(name, GetObjectName()) == 0)
         return;
     const KString newName(name);
-    const KString oldName(GetObjectName());
-
-    EntityNotify(kEntityUniqueNameBefore, nullptr, newName, -1);
-    PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), oldName.ToChars(), 0);
-    SetNameField(&KObject::mName, newName);
-    SetDirtyName(false);
-    EntityNotify(kEntityUniqueNameAfter, nullptr, newName, -1);
-    PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), nullptr, 0);
+    if (ChangeName(kEntityUniqueNameBefore, kEntityUniqueNameAfter, newName, kPlugNameBefore, newName,
+                   KString(GetObjectName()), {&KObject::mName}))
+        PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), nullptr, 0);
 }
 
 /// The prefix without what the prefix parent already gives.
@@ -217,37 +225,28 @@ void KObject::SetObjectPrefixName(const char* prefix) {
         std::strcmp(prefix, GetObjectOriginalPrefixName()) == 0)
         return;
     const KString given(prefix);
-    const KString oldPrefix(GetObjectPrefixName());
-
-    EntityNotify(kEntityPrefixBefore, nullptr, given, -1);
     const KString newPrefix = RemoveParentPrefix(given);
-    PlugStateNotify(nullptr, kPlugPrefixBefore, this, newPrefix.ToChars(), oldPrefix.ToChars(), 0);
-    SetNameField(&KObject::mPrefix, newPrefix);
-    SetNameField(&KObject::mOriginalPrefix, newPrefix);
-    SetDirtyName(true);
-    EntityNotify(kEntityPrefixAfter, nullptr, given, -1);
-    RecursiveNotifyChildPrefixModification(newPrefix, kPlugPrefixModified);
+    if (ChangeName(kEntityPrefixBefore, kEntityPrefixAfter, given, kPlugPrefixBefore, newPrefix,
+                   KString(GetObjectPrefixName()), {&KObject::mPrefix, &KObject::mOriginalPrefix}))
+        RecursiveNotifyChildPrefixModification(newPrefix, kPlugPrefixModified);
 }
 
 void KObject::SetObjectUniquePrefixName(const char* prefix) {
     if (*GetObjectPrefixName() && std::strcmp(prefix, GetObjectPrefixName()) == 0)
         return;
     const KString newPrefix(prefix);
-    const KString oldPrefix(GetObjectPrefixName());
-
-    EntityNotify(kEntityUniquePrefixBefore, nullptr, newPrefix, -1);
-    PlugStateNotify(nullptr, kPlugPrefixBefore, this, newPrefix.ToChars(), oldPrefix.ToChars(), 0);
-    SetNameField(&KObject::mPrefix, newPrefix);
-    SetDirtyName(true);
-    EntityNotify(kEntityUniquePrefixAfter, nullptr, newPrefix, -1);
-    RecursiveNotifyChildPrefixModification(newPrefix, kPlugPrefixModified);
+    if (ChangeName(kEntityUniquePrefixBefore, kEntityUniquePrefixAfter, newPrefix, kPlugPrefixBefore,
+                   newPrefix, KString(GetObjectPrefixName()), {&KObject::mPrefix}))
+        RecursiveNotifyChildPrefixModification(newPrefix, kPlugPrefixModified);
 }
 
 void KObject::SetObjectFullName(const char* fullName) {
     KString entity, group, prefix, name;
     ExtractNameParts(fullName, entity, group, prefix, name);
+    KPlugWatch watch(this);
     SetObjectPrefixName(prefix);
-    SetObjectName(name);
+    if (watch.IsAlive())
+        SetObjectName(name);
 }
 
 } // namespace ozaplugins_200602_KBaselib

@@ -12,12 +12,15 @@ KObjectTreeEvent::KObjectTreeEvent(KPlug* plug, KObject* object, KObject* other,
 bool KObject::PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
                          kConnectionType type, KPlug* extra) {
     RecordReplacement(action, plug, other, extra);
-    if (!NotifyConnection(action, plug, Cast(other), index))
+
+    // Once a listener has destroyed what the notification is about, nobody else can be told of it.
+    KPlugWatch watch(this, plug, other, extra);
+    if (!NotifyConnection(action, plug, Cast(other), index) || !watch.IsAlive())
         return false;
     KEntity* entity = GetEntity();
     if (entity && !entity->EntityPlugNotify(callstack, action, plug, index, other, type, extra))
         return false;
-    return KPlug::PlugNotify(callstack, action, plug, index, other, type, extra);
+    return watch.IsAlive() && KPlug::PlugNotify(callstack, action, plug, index, other, type, extra);
 }
 
 void KObject::RecordReplacement(kPlugAction action, KPlug* plug, KPlug* other, KPlug* replacement) {
@@ -27,9 +30,11 @@ void KObject::RecordReplacement(kPlugAction action, KPlug* plug, KPlug* other, K
     }
     if (action != kPlugReplaceOfSrcEnd && action != kPlugReplaceOfDstEnd)
         return;
-    for (int i = 0; i < mReplacements.GetCount(); ++i) {
+    for (int i = mReplacements.GetCount() - 1; i >= 0; --i) {
+        // The other end may have gone in the meantime.
         const KReplaceActionInfo& info = mReplacements[i];
-        if (info.Plug == plug && info.Other == other && info.IsSrc == (action == kPlugReplaceOfSrcEnd)) {
+        if (info.Plug == plug && (info.Other == other || !other) &&
+            info.IsSrc == (action == kPlugReplaceOfSrcEnd)) {
             mReplacements.RemoveAt(i);
             return;
         }
@@ -85,8 +90,9 @@ bool KObject::NotifyConnection(kPlugAction action, KPlug* plug, KObject* other, 
     if (plug == this && !isSrc)
         return ParentListNotify(event, other, index);
     if (plug == this) {
+        KPlugWatch watch(this, other);
         ObjectTreeNotify(this, event, other, index);
-        return ChildrenListNotify(event, other, index);
+        return watch.IsAlive() && ChildrenListNotify(event, other, index);
     }
     if (!isSrc || (event == kListRemoved && GetObjectStatusFlag(kBeingDestructed)))
         return true;
@@ -95,16 +101,18 @@ bool KObject::NotifyConnection(kPlugAction action, KPlug* plug, KObject* other, 
 
 bool KObject::PlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                               const void* previous, int value) {
+    KPlugWatch watch(this, plug);
     if (KEntity* entity = GetEntity())
         entity->EntityPlugStateNotify(callstack, action, plug, data, previous, value);
-    return KPlug::PlugStateNotify(callstack, action, plug, data, previous, value);
+    return watch.IsAlive() && KPlug::PlugStateNotify(callstack, action, plug, data, previous, value);
 }
 
 bool KObject::PlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                              const void* previous, int value) {
+    KPlugWatch watch(this, plug);
     if (KEntity* entity = GetEntity())
         entity->EntityPlugDataNotify(callstack, action, plug, data, previous, value);
-    return KPlug::PlugDataNotify(callstack, action, plug, data, previous, value);
+    return watch.IsAlive() && KPlug::PlugDataNotify(callstack, action, plug, data, previous, value);
 }
 
 void KObject::PlugCleanUp(KPlug* plug) {
@@ -121,7 +129,7 @@ bool KObject::EntityNotify(kEntityEventType event, KObject* object, const char* 
     if (event == kEntityObjectDestruct)
         PlugStateNotify(nullptr, kPlugDestroyed, this, nullptr, nullptr, 0);
 
-    KPlugWatch watch(this);
+    KPlugWatch watch(this, object);
     if (KEntity* entity = GetEntity())
         entity->EntityNotify(this, event, object, text, index);
     for (int i = 0; watch.IsAlive() && i < GetDstCount(); ++i) {
@@ -150,6 +158,7 @@ bool KObject::ParentListNotify(kObjectListEvent, KObject*, int) { return true; }
 bool KObject::PropertyNotify(kObjectListEvent, KProperty*, bool, const char*) { return true; }
 
 bool KObject::ChildrenListNotify(kObjectListEvent event, KObject* child, int index) {
+    KPlugWatch watch(this, child);
     switch (event) {
     case kListAddBefore:
         return !child || EntityNotify(kEntityChildConnectBefore, child, nullptr, -1);
@@ -157,12 +166,12 @@ bool KObject::ChildrenListNotify(kObjectListEvent event, KObject* child, int ind
         return !child || EntityNotify(kEntityChildDisconnectBefore, child, nullptr, -1);
     case kListAdded:
         EntityNotify(kEntityChildConnected, child, nullptr, index);
-        if (child)
+        if (child && watch.IsAlive())
             AdoptPrefix(child);
-        return EntityNotify(kEntityChildrenChanged, child, nullptr, index);
+        return watch.IsAlive() && EntityNotify(kEntityChildrenChanged, child, nullptr, index);
     case kListRemoved:
         EntityNotify(kEntityChildDisconnected, child, nullptr, -1);
-        return EntityNotify(kEntityChildrenChanged, child, nullptr, index);
+        return watch.IsAlive() && EntityNotify(kEntityChildrenChanged, child, nullptr, index);
     case kListMoveBefore:
         return !child || EntityNotify(kEntityChildMoveBefore, child, nullptr, index);
     case kListMoved:

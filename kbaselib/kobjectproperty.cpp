@@ -3,6 +3,7 @@
 #include "kbaselib/kdatatype.h"
 #include "kbaselib/kpropertytable.h"
 #include "kbaselib/ksets.h"
+#include "kbaselib/kworld.h"
 
 #include <algorithm>
 #include <cstring>
@@ -71,12 +72,17 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
     PropertyNotify(kListPropertyRemoveBefore, property, dynamic, nullptr);
 
     // The clean-up may destroy other properties of this list, and with them the place of this one.
+    KPlugWatch watch(this, property);
     CleanUpPropertyBeforeRemove(property);
+    if (!watch.IsAlive())
+        return false;
     index = mProperties.FindBefore(std::min(index + 1, GetPropertyCount()), property);
     if (index < 0)
         return false;
     mProperties.RemoveAt(index);
     property->mIsListed = false;
+    if (mWorld)
+        mWorld->UnregisterProperty(property);
     ForgetPropertyIndex();
     PropertyNotify(kListPropertyRemoved, property, dynamic, nullptr);
     return true;
@@ -117,11 +123,14 @@ void KObject::CleanUpPropertyBeforeRemove(KProperty* property) {
         return;
 
     // Each reference goes through its own owner; one that stays connected is not asked again.
+    KPlugWatch watch(property);
     int index = property->GetReferencePropertyCount() - 1;
     while (index >= 0) {
         KProperty* reference = property->GetReferenceProperty(index);
         if (reference && reference->IsReferenceProperty() && reference->GetOwnerObject())
             reference->GetOwnerObject()->PropertyDestroy(reference);
+        if (!watch.IsAlive())
+            return;
         index = std::min(index, property->GetReferencePropertyCount()) - 1;
     }
 }
@@ -132,6 +141,10 @@ KProperty* KObject::CreatePropertyFromType(const char* name, kPropertyType type,
                                            bool animatable, bool user, KProperty* referenced,
                                            bool returnExisting) {
     if (user && type != kPropertyReference && HasObjectFlags(kNoUserProperties))
+        return nullptr;
+
+    // Nobody would destroy it.
+    if (GetObjectStatusFlag(kBeingDestructed))
         return nullptr;
 
     // Names are kept without double quotes, so it is the remaining text that has to be free.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -18,8 +19,8 @@ constinit KPlugWatch* KPlugWatch::smTop = nullptr;
 
 void KPlugWatch::PlugDestroyed(const KPlug* plug) {
     for (KPlugWatch* watch = smTop; watch; watch = watch->mPrevious) {
-        if (watch->mPlug == plug)
-            watch->mPlug = nullptr;
+        if (std::find(std::begin(watch->mPlugs), std::end(watch->mPlugs), plug) != std::end(watch->mPlugs))
+            watch->mAlive = false;
     }
 }
 
@@ -78,9 +79,8 @@ void KConnectionList::Clear() {
 KPlug::KPlug() : mFilter(KPlug_GetFilter(K_CLASS_ANY)) { ++smLivePlugCount; }
 
 KPlug::~KPlug() {
-    FreeConnections();
-
-    // Neighbours can no longer refuse to let go of a plug that carries this mark.
+    // Neighbours can no longer refuse to let go of a plug that is marked as destructed.
+    ModifyPlugFlags(kDeletable, false);
     ModifyPlugFlags(kDestructed, true);
     if (!HasPlugFlags(kSubPlug))
         DisconnectEverything();
@@ -94,6 +94,7 @@ KPlug::~KPlug() {
         DeleteAndClear(*mExternalHandlers);
     delete mExternalHandlers;
     delete mSubPlugs;
+    FreeConnections();
 
     KPlugWatch::PlugDestroyed(this);
     --smLivePlugCount;
@@ -135,16 +136,21 @@ void KPlug::SystemAttach() {}
 void KPlug::SystemDetach() {}
 
 void KPlug::DisconnectEverything() {
-    DisconnectAllSrc();
-    DisconnectAllDst();
-    while (const int count = mConnections.GetOneWayCount())
-        DisconnectPlug(this, mConnections.GetOneWayPlug(count - 1));
+    constexpr kConnectionSide sides[] = {kSrcSide, kDstSide, kOneWayDstSide};
+    KPlugWatch watch(this);
+    for (const kConnectionSide side : sides) {
+        DisconnectAllOf(side, nullptr);
+        if (!watch.IsAlive())
+            return;
+    }
 
-    // A handler may have connected the plug again in the meantime.
-    while (const int count = GetSrcCount())
-        CutConnection(GetSrc(count - 1), this);
-    while (const int count = GetDstCount())
-        CutConnection(this, GetDst(count - 1));
+    // Flags or filters that have changed may hold a connection, and a handler may have made a new one.
+    for (const kConnectionSide side : sides) {
+        while (const int count = mConnections.GetCount(side)) {
+            KPlug* other = mConnections.GetPlug(side, count - 1);
+            side == kSrcSide ? CutConnection(other, this) : CutConnection(this, other);
+        }
+    }
 }
 
 KHdlEntry* KPlug::GetPlugHdl() {
@@ -272,7 +278,7 @@ bool KPlug::PlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug*
 struct KPlug::ExternalHandler {
     K_SDK_ALLOCATED
 
-    KPlug* Target;
+    HdlKPlug Target;
     PlugDataHandler Data;
     PlugStateHandler State;
     PlugConnectionHandler Connection;
@@ -289,7 +295,7 @@ void KPlug::RegisterExternalPlugNotify(KPlug* target, PlugDataHandler data, Plug
 void KPlug::UnregisterExternalPlugNotify(KPlug* target) {
     for (int i = 0; mExternalHandlers && i < mExternalHandlers->GetCount(); ++i) {
         ExternalHandler* handler = (*mExternalHandlers)[i];
-        if (handler->Active && handler->Target == target) {
+        if (handler->Active && handler->Target.GetPlug() == target) {
             handler->Active = false;
             return;
         }
@@ -297,7 +303,8 @@ void KPlug::UnregisterExternalPlugNotify(KPlug* target) {
 }
 
 template <typename Handler, typename... Arguments>
-bool KPlug::CallExternalHandlers(Handler ExternalHandler::*member, Arguments... arguments) {
+bool KPlug::CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHandler::*member,
+                                 Arguments... arguments) {
     if (!mExternalHandlers)
         return true;
 
@@ -305,11 +312,12 @@ bool KPlug::CallExternalHandlers(Handler ExternalHandler::*member, Arguments... 
     KPlugWatch watch(this);
     ++mHandlerCalls;
     const int count = mExternalHandlers->GetCount();
-    for (int i = 0; i < count; ++i) {
-        const ExternalHandler* handler = (*mExternalHandlers)[i];
-        if (!handler->Active || !(handler->*member))
-            continue;
-        (handler->Target->*(handler->*member))(arguments...);
+    for (int i = 0; i < count && concerned.IsAlive(); ++i) {
+        ExternalHandler* handler = (*mExternalHandlers)[i];
+        KPlug* target = handler->Target.GetPlug();
+        handler->Active = handler->Active && target;
+        if (handler->Active && handler->*member)
+            (target->*(handler->*member))(arguments...);
         if (!watch.IsAlive())
             return true;
     }
@@ -327,18 +335,23 @@ void KPlug::FreeInactiveHandlers() {
 
 bool KPlug::ExternalPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                    const void* data, const void* previous, int value) {
-    return CallExternalHandlers(&ExternalHandler::Data, callstack, action, plug, data, previous, value);
+    KPlugWatch concerned(plug);
+    return CallExternalHandlers(concerned, &ExternalHandler::Data, callstack, action, plug, data, previous,
+                                value);
 }
 
 bool KPlug::ExternalPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                     const void* data, const void* previous, int value) {
-    return CallExternalHandlers(&ExternalHandler::State, callstack, action, plug, data, previous, value);
+    KPlugWatch concerned(plug);
+    return CallExternalHandlers(concerned, &ExternalHandler::State, callstack, action, plug, data, previous,
+                                value);
 }
 
 bool KPlug::ExternalPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
                                KPlug* other, kConnectionType type, KPlug* extra) {
-    return CallExternalHandlers(&ExternalHandler::Connection, callstack, action, plug, index, other, type,
-                                extra);
+    KPlugWatch concerned(plug, other, extra);
+    return CallExternalHandlers(concerned, &ExternalHandler::Connection, callstack, action, plug, index,
+                                other, type, extra);
 }
 
 } // namespace ozaplugins_200602_KBaselib

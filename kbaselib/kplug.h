@@ -56,14 +56,15 @@ enum kPlugState : int {
     kPlugUnconnected = 0,
 };
 
-/// One of the two lists of a plug's connections.
+/// One of the lists of a plug's connections. The destinations of its one-way connections stand apart: only
+/// the plug's own destruction asks for them.
 enum kConnectionSide : int {
     kSrcSide = 0,
     kDstSide = 1,
+    kOneWayDstSide = 2,
 };
 
-/// The connections of one plug in one block: its sources, its destinations, and the destinations of its
-/// one-way connections, which only the plug's own destruction asks for.
+/// The connections of one plug, all sides in one block.
 class KConnectionList {
 public:
     struct Entry {
@@ -96,15 +97,7 @@ public:
     void RemoveDstAt(int index) { RemoveAt(kDstSide, index); }
     int FindSrc(const KPlug* plug) const { return Find(kSrcSide, plug); }
 
-    /// The destinations that this plug is connected to one-way.
-    int GetOneWayCount() const { return mCounts[kOneWaySide]; }
-    KPlug* GetOneWayPlug(int index) const { return GetEntries(kOneWaySide)[index].Plug; }
-    void AddOneWay(KPlug* plug) { InsertAt(kOneWaySide, mCounts[kOneWaySide], plug, kConnectionOneWay); }
-    void RemoveOneWay(const KPlug* plug) { RemoveAt(kOneWaySide, Find(kOneWaySide, plug)); }
-
 private:
-    static constexpr kConnectionSide kOneWaySide = static_cast<kConnectionSide>(2);
-
     const Entry* GetEntries(kConnectionSide side) const { return mEntries + GetStart(side); }
     int GetStart(kConnectionSide side) const;
     int GetTotal() const { return mCounts[0] + mCounts[1] + mCounts[2]; }
@@ -133,19 +126,29 @@ struct KReplaceActionInfo {
     bool IsSrc;
 };
 
-/// Tells whether a plug still lives after a call that may have destroyed it. Lives on the stack.
+/// Tells whether some plugs still live after a call that may have destroyed them; null never dies. Lives on
+/// the stack.
+///
+/// Every notification may end in a handler that destroys plugs, so whoever sends one and goes on with a plug
+/// watches it.
 class KPlugWatch {
 public:
-    explicit KPlugWatch(KPlug* plug) : mPlug(plug), mPrevious(smTop) { smTop = this; }
+    explicit KPlugWatch(const KPlug* first, const KPlug* second = nullptr, const KPlug* third = nullptr,
+                        const KPlug* fourth = nullptr)
+        : mPlugs{first, second, third, fourth}, mPrevious(smTop) {
+        smTop = this;
+    }
     ~KPlugWatch() { smTop = mPrevious; }
     KPlugWatch(const KPlugWatch&) = delete;
     KPlugWatch& operator=(const KPlugWatch&) = delete;
 
-    bool IsAlive() const { return mPlug != nullptr; }
+    /// Whether all of them live.
+    bool IsAlive() const { return mAlive; }
     static void PlugDestroyed(const KPlug* plug);
 
 private:
-    KPlug* mPlug;
+    const KPlug* mPlugs[4];
+    bool mAlive = true;
     KPlugWatch* mPrevious;
     static KPlugWatch* smTop;
 };
@@ -192,7 +195,7 @@ public:
 
     void* IQuery(unsigned long interfaceId, int request = 0) override;
 
-    /// Deletes the plug, unless its owner keeps it in place (kDeletable).
+    /// Deletes the plug, unless its owner keeps it in place (kDeletable) or it is being deleted already.
     void Destroy(bool force = false) override;
     virtual ~KPlug();
 
@@ -311,7 +314,8 @@ public:
     /// The entry that handles of this plug share, made on first use; null while the plug system is stopped.
     KHdlEntry* GetPlugHdl();
 
-    // External handlers hear the notifications that end at a plug without owner.
+    // External handlers hear the notifications that end at a plug without owner, until their target goes or
+    // the plug system stops.
     using PlugDataHandler = bool (KPlug::*)(KPlugCallstack*, kPlugAction, KPlug*, const void*, const void*,
                                             int);
     using PlugStateHandler = PlugDataHandler;
@@ -340,6 +344,8 @@ public:
 protected:
     /// What the destructor of every derived class begins with.
     void DestructOnce() {
+        // A handler that hears of the end may ask for it as well.
+        ModifyPlugFlags(kDeletable, false);
         if (!HasPlugFlags(kDestructed)) {
             SystemDetach();
             Destruct();
@@ -372,6 +378,7 @@ private:
     static void InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
                                       KPlug* destinationSideEntry, kConnectionType type);
     static void CutConnection(KPlug* source, KPlug* destination);
+    void RemoveLastConnection(kConnectionSide side, KPlug* other);
     static void RequestCleanUp(KPlug* plug);
     bool Notify(kPlugAction action, int index, KPlug* other, kConnectionType type, KPlug* extra = nullptr) {
         return PlugNotify(nullptr, action, this, index, other, type, extra);
@@ -380,16 +387,19 @@ private:
     bool Request(kConnectionSide side, KPlug* candidate, kConnectionType type);
     bool Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int index);
     bool ReplaceAt(kConnectionSide side, int index, KPlug* newPlug);
-    static void NotifyReplace(KPlug* source, KPlug* destination, KPlug* replacement, bool begin);
+    static void NotifyReplace(KPlug* plug, kPlugAction action, KPlug* other, KPlug* replacement);
     bool InternalMoveSrcBefore(int from, int before);
     KPlug* GetEntryAt(kConnectionSide side, int index) const;
     int FindIndexFromOwnerPlugIndex(kConnectionSide side, KPlug* owner, int ownerIndex);
+    /// Whether this sub-plug shows the connection that stands at a position of its owner.
+    bool HasOwnerEntry(kConnectionSide side, KPlug* owner, int ownerIndex);
     KPlug* OfClass(int classId);
     bool HasSubPlug(KPlug* subPlug) const { return mSubPlugs && mSubPlugs->Find(subPlug) >= 0; }
     void DisconnectEverything();
     void ReleaseOwnedPlugs();
     template <typename Handler, typename... Arguments>
-    bool CallExternalHandlers(Handler ExternalHandler::*handler, Arguments... arguments);
+    bool CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHandler::*handler,
+                              Arguments... arguments);
     void FreeInactiveHandlers();
 
     KConnectionListExt* mBackup = nullptr;

@@ -73,8 +73,10 @@ void KPlug::BackupConnections(KConnectionListExt* list, bool clearFirst) {
 }
 
 void KPlug::RestoreConnections(KConnectionListExt* list) {
+    // The list may be this plug's own.
+    KPlugWatch watch(this);
     for (const kConnectionSide side : {kSrcSide, kDstSide}) {
-        for (int i = 0; i < list->GetCount(side); ++i) {
+        for (int i = 0; watch.IsAlive() && i < list->GetCount(side); ++i) {
             const KConnectionExt& record = list->Get(side, i);
             KPlug* plug = record.Plug.GetPlug();
             KPlug* secondPlug = record.SecondPlug.GetPlug();

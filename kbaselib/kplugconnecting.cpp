@@ -19,23 +19,23 @@ KPlug* GetConnectedPlug(KPlug* plug) {
 class KPlug::SubPlugChange {
 public:
     SubPlugChange(KPlug* plug, kConnectionSide side, KPlug* other, kConnectionType type)
-        : mPlug(plug), mWatch(plug), mSide(side), mOther(other), mType(type) {}
+        : mPlug(plug), mSide(side), mOther(other), mType(type), mWatch(plug, other) {}
 
-    /// Those that accept the new connection, with the position that the plug's own one gives them.
-    void FindForConnecting(int plugIndex) {
-        for (int i = 0; i < GetSubPlugCount(); ++i) {
+    /// Those that accept the new connection.
+    void FindForConnecting() {
+        for (int i = 0; mWatch.IsAlive() && i < GetSubPlugCount(); ++i) {
             KPlug* subPlug = (*mPlug->mSubPlugs)[i];
             if (subPlug->Request(mSide, mOther, kConnectionDefault))
-                mChanges.Add({subPlug, subPlug->FindIndexFromOwnerPlugIndex(mSide, mPlug, plugIndex)});
+                mChanges.Add({subPlug, -1});
         }
     }
 
-    /// Those whose class fits; all of them when the other plug is dying and no longer says what it was.
-    void FindForDisconnecting() {
-        const bool dying = mOther->HasPlugFlags(kDestructed) || mPlug->HasPlugFlags(kDestructed);
+    /// Those whose class fits, and those that have the connection at a position of the plug whatever they
+    /// accept now.
+    void FindForChanging(int plugIndex) {
         for (int i = 0; i < GetSubPlugCount(); ++i) {
             KPlug* subPlug = (*mPlug->mSubPlugs)[i];
-            if (dying || subPlug->Accepts(mSide, mOther))
+            if (subPlug->Accepts(mSide, mOther) || subPlug->HasOwnerEntry(mSide, mPlug, plugIndex))
                 mChanges.Add({subPlug, -1});
         }
     }
@@ -48,23 +48,32 @@ public:
         }
     }
 
-    void Insert() {
-        for (int i = 0; i < mChanges.GetCount(); ++i) {
-            if (IsThere(mChanges[i].SubPlug))
-                mChanges[i].SubPlug->mConnections.InsertAt(mSide, mChanges[i].Index, mOther, mType);
+    /// Enters the connection where the position that the plug is about to give it falls.
+    void Insert(int plugIndex) {
+        for (Change& change : mChanges) {
+            if (!IsThere(change.SubPlug))
+                continue;
+            change.Index = change.SubPlug->FindIndexFromOwnerPlugIndex(mSide, mPlug, plugIndex);
+            change.SubPlug->mConnections.InsertAt(mSide, change.Index, mOther, mType);
         }
     }
 
-    /// Removes the last connection to the other plug; forgets the sub-plugs that have none.
-    void Remove() {
+    /// Notes where the sub-plugs have the connection that stands at a position of the plug; forgets those
+    /// that don't have it.
+    void Locate(int plugIndex) {
         for (int i = mChanges.GetCount() - 1; i >= 0; --i) {
             Change& change = mChanges[i];
-            change.Index = IsThere(change.SubPlug) ? change.SubPlug->mConnections.Find(mSide, mOther) : -1;
-            if (change.Index < 0)
-                mChanges.RemoveAt(i);
+            if (IsThere(change.SubPlug) && change.SubPlug->HasOwnerEntry(mSide, mPlug, plugIndex))
+                change.Index = change.SubPlug->FindIndexFromOwnerPlugIndex(mSide, mPlug, plugIndex);
             else
-                change.SubPlug->mConnections.RemoveAt(mSide, change.Index);
+                mChanges.RemoveAt(i);
         }
+    }
+
+    /// Removes the connection where it was located.
+    void Remove() {
+        for (const Change& change : mChanges)
+            change.SubPlug->mConnections.RemoveAt(mSide, change.Index);
     }
 
 private:
@@ -76,14 +85,14 @@ private:
 
     int GetSubPlugCount() const { return mPlug->mSubPlugs ? mPlug->mSubPlugs->GetCount() : 0; }
 
-    // A handler may have destroyed the sub-plug, or its owner.
+    // A handler may have destroyed the sub-plug, or one of the two ends.
     bool IsThere(KPlug* subPlug) const { return mWatch.IsAlive() && mPlug->HasSubPlug(subPlug); }
 
     KPlug* mPlug;
-    KPlugWatch mWatch;
     kConnectionSide mSide;
     KPlug* mOther;
     kConnectionType mType;
+    KPlugWatch mWatch;
     KArrayTemplate<Change> mChanges;
 };
 
@@ -145,16 +154,19 @@ bool KPlug::UserConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* dest
                               KPlug* destinationSideEntry, kConnectionType type) {
     if (!source || !destination || source == destination)
         return false;
+
+    // What is connected to a plug at its end would outlive it.
+    if (source->HasPlugFlags(kDestructed) || destination->HasPlugFlags(kDestructed))
+        return false;
     if (destination->HasPlugFlags(kOneWay))
         type = static_cast<kConnectionType>(type | kConnectionOneWay);
 
     // Ask both ends; the source of a one-way connection has no say.
-    KPlugWatch sourceWatch(source), destinationWatch(destination);
-    if (!destination->Request(kSrcSide, source, kConnectionDefault))
+    KPlugWatch watch(source, destination);
+    if (!destination->Request(kSrcSide, source, kConnectionDefault) || !watch.IsAlive())
         return false;
-    if (!(type & kConnectionOneWay) && !source->Request(kDstSide, destination, kConnectionDefault))
-        return false;
-    if (!sourceWatch.IsAlive() || !destinationWatch.IsAlive())
+    if (!(type & kConnectionOneWay) &&
+        (!source->Request(kDstSide, destination, kConnectionDefault) || !watch.IsAlive()))
         return false;
 
     if (source->HasPlugFlags(kSubPlug) || destination->HasPlugFlags(kSubPlug))
@@ -167,43 +179,40 @@ bool KPlug::UserConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* dest
 void KPlug::InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
                                   KPlug* destinationSideEntry, kConnectionType type) {
     const bool twoWay = !(type & kConnectionOneWay);
-    KPlugWatch sourceWatch(source), destinationWatch(destination);
-    const auto bothAlive = [&] { return sourceWatch.IsAlive() && destinationWatch.IsAlive(); };
+    KPlugWatch watch(source, destination);
+
+    // Announce it to the plugs, then to their sub-plugs that take part.
+    destination->Notify(kPlugConnectSrcBefore, -1, source, type);
+    if (twoWay && watch.IsAlive())
+        source->Notify(kPlugConnectDstBefore, -1, destination, type);
+    SubPlugChange destinationSubPlugs(destination, kSrcSide, source, type);
+    SubPlugChange sourceSubPlugs(source, kDstSide, destination, type);
+    if (watch.IsAlive())
+        destinationSubPlugs.FindForConnecting();
+    if (twoWay && watch.IsAlive())
+        sourceSubPlugs.FindForConnecting();
+    destinationSubPlugs.Notify(kPlugConnectSrcBefore);
+    sourceSubPlugs.Notify(kPlugConnectDstBefore);
+    if (!watch.IsAlive() || source->HasPlugFlags(kDestructed | kSubPlug) ||
+        destination->HasPlugFlags(kDestructed | kSubPlug))
+        return;
+
+    // Enter it everywhere. The positions are looked up last, since a handler may have changed the lists.
     const auto getPosition = [](KPlug* plug, kConnectionSide side, KPlug* entry) {
         const int index = entry ? plug->mConnections.Find(side, entry) : -1;
         return index >= 0 ? index : plug->mConnections.GetCount(side);
     };
-
-    // Announce it to the plugs, then to their sub-plugs that take part.
-    destination->Notify(kPlugConnectSrcBefore, -1, source, type);
-    if (twoWay && bothAlive())
-        source->Notify(kPlugConnectDstBefore, -1, destination, type);
-    if (!bothAlive())
-        return;
-    SubPlugChange destinationSubPlugs(destination, kSrcSide, source, type);
-    SubPlugChange sourceSubPlugs(source, kDstSide, destination, type);
-    destinationSubPlugs.FindForConnecting(getPosition(destination, kSrcSide, destinationSideEntry));
-    if (twoWay)
-        sourceSubPlugs.FindForConnecting(getPosition(source, kDstSide, sourceSideEntry));
-    destinationSubPlugs.Notify(kPlugConnectSrcBefore);
-    sourceSubPlugs.Notify(kPlugConnectDstBefore);
-    if (!bothAlive())
-        return;
-
-    // Enter it everywhere. The positions are looked up last, since a handler may have changed the lists.
+    const kConnectionSide destinationList = twoWay ? kDstSide : kOneWayDstSide;
     const int destinationIndex = getPosition(destination, kSrcSide, destinationSideEntry);
-    const int sourceIndex = getPosition(source, kDstSide, sourceSideEntry);
+    const int sourceIndex = getPosition(source, destinationList, sourceSideEntry);
+    destinationSubPlugs.Insert(destinationIndex);
+    sourceSubPlugs.Insert(sourceIndex);
     destination->mConnections.InsertSrcAt(destinationIndex, source, type);
-    if (twoWay)
-        source->mConnections.InsertDstAt(sourceIndex, destination, type);
-    else
-        source->mConnections.AddOneWay(destination);
-    destinationSubPlugs.Insert();
-    sourceSubPlugs.Insert();
+    source->mConnections.InsertAt(destinationList, sourceIndex, destination, type);
 
     // Report it.
     destination->Notify(kPlugConnectSrcAfter, destinationIndex, source, type);
-    if (twoWay && bothAlive())
+    if (twoWay && watch.IsAlive())
         source->Notify(kPlugConnectDstAfter, sourceIndex, destination, type);
     destinationSubPlugs.Notify(kPlugConnectSrcAfter);
     sourceSubPlugs.Notify(kPlugConnectDstAfter);
@@ -235,44 +244,44 @@ bool KPlug::DisconnectPlug(KPlug* source, KPlug* destination) {
                                      ? destination->mConnections.GetType(kSrcSide, destinationIndex)
                                      : source->mConnections.GetType(kDstSide, sourceIndex);
 
-    KPlugWatch sourceWatch(source), destinationWatch(destination);
-    const auto bothAlive = [&] { return sourceWatch.IsAlive() && destinationWatch.IsAlive(); };
+    KPlugWatch watch(source, destination);
     SubPlugChange destinationSubPlugs(destination, kSrcSide, source, type);
     SubPlugChange sourceSubPlugs(source, kDstSide, destination, type);
     if (destinationIndex >= 0)
-        destinationSubPlugs.FindForDisconnecting();
+        destinationSubPlugs.FindForChanging(destinationIndex);
     if (sourceIndex >= 0)
-        sourceSubPlugs.FindForDisconnecting();
+        sourceSubPlugs.FindForChanging(sourceIndex);
 
     // Announce it.
     destination->DisconnectBegin();
     source->DisconnectBegin();
     if (destinationIndex >= 0)
         destination->Notify(kPlugDisconnectSrcBefore, destinationIndex, source, type);
-    if (sourceIndex >= 0 && bothAlive())
+    if (sourceIndex >= 0 && watch.IsAlive())
         source->Notify(kPlugDisconnectDstBefore, sourceIndex, destination, type);
     destinationSubPlugs.Notify(kPlugDisconnectSrcBefore);
     sourceSubPlugs.Notify(kPlugDisconnectDstBefore);
-    if (!bothAlive())
+    if (!watch.IsAlive())
         return true;
 
+    destinationSubPlugs.Locate(destination->FindSrc(source));
+    sourceSubPlugs.Locate(source->FindDst(destination));
     CutConnection(source, destination);
-    destinationSubPlugs.Remove();
-    sourceSubPlugs.Remove();
 
     // Report it.
     if (destinationIndex >= 0)
         destination->Notify(kPlugDisconnectSrcAfter, destinationIndex, source, type);
-    if (sourceIndex >= 0 && bothAlive())
+    if (sourceIndex >= 0 && watch.IsAlive())
         source->Notify(kPlugDisconnectDstAfter, sourceIndex, destination, type);
     destinationSubPlugs.Notify(kPlugDisconnectSrcAfter);
     sourceSubPlugs.Notify(kPlugDisconnectDstAfter);
-    if (!bothAlive())
+    if (!watch.IsAlive())
         return true;
     destination->DisconnectEnd();
     source->DisconnectEnd();
 
     // A plug may have lost what it was for; in a replacement it gets a new one at once.
+    KPlugWatch sourceWatch(source);
     if (!source->IsInReplace(destination, source)) {
         RequestCleanUp(destination);
         if (sourceWatch.IsAlive())
@@ -281,15 +290,22 @@ bool KPlug::DisconnectPlug(KPlug* source, KPlug* destination) {
     return true;
 }
 
+/// Takes the last connection of the pair off both lists.
 void KPlug::CutConnection(KPlug* source, KPlug* destination) {
     const int index = destination->FindSrc(source);
     const bool oneWay =
         index >= 0 && (destination->mConnections.GetType(kSrcSide, index) & kConnectionOneWay);
-    destination->mConnections.RemoveSrcAt(index);
-    if (oneWay)
-        source->mConnections.RemoveOneWay(destination);
-    else
-        source->mConnections.RemoveDstAt(source->FindDst(destination));
+    destination->RemoveLastConnection(kSrcSide, source);
+    source->RemoveLastConnection(oneWay ? kOneWayDstSide : kDstSide, destination);
+}
+
+void KPlug::RemoveLastConnection(kConnectionSide side, KPlug* other) {
+    const int index = mConnections.Find(side, other);
+    for (int i = 0; mSubPlugs && i < mSubPlugs->GetCount(); ++i) {
+        if ((*mSubPlugs)[i]->HasOwnerEntry(side, this, index))
+            (*mSubPlugs)[i]->RemoveLastConnection(side, other);
+    }
+    mConnections.RemoveAt(side, index);
 }
 
 void KPlug::DisconnectAllOf(kConnectionSide side, KPlugFilter* filter, const KPlug* except) {
@@ -339,18 +355,11 @@ KPlug::CleanUpDelay::~CleanUpDelay() {
 
 // Replacing.
 
-void KPlug::NotifyReplace(KPlug* source, KPlug* destination, KPlug* replacement, bool begin) {
-    const auto notify = [&](KPlug* plug, kPlugAction action, KPlug* other) {
-        KPlugWatch watch(plug);
-        plug->Notify(action, -1, other, kConnectionDefault, replacement);
-        for (int i = 0; watch.IsAlive() && plug->mSubPlugs && i < plug->mSubPlugs->GetCount(); ++i)
-            (*plug->mSubPlugs)[i]->PlugNotify(nullptr, action, plug, -1, other, kConnectionDefault,
-                                              replacement);
-    };
-    KPlugWatch sourceWatch(source);
-    notify(destination, begin ? kPlugReplaceOfDstBegin : kPlugReplaceOfDstEnd, source);
-    if (sourceWatch.IsAlive())
-        notify(source, begin ? kPlugReplaceOfSrcBegin : kPlugReplaceOfSrcEnd, destination);
+void KPlug::NotifyReplace(KPlug* plug, kPlugAction action, KPlug* other, KPlug* replacement) {
+    KPlugWatch watch(plug, other, replacement);
+    plug->Notify(action, -1, other, kConnectionDefault, replacement);
+    for (int i = 0; watch.IsAlive() && plug->mSubPlugs && i < plug->mSubPlugs->GetCount(); ++i)
+        (*plug->mSubPlugs)[i]->PlugNotify(nullptr, action, plug, -1, other, kConnectionDefault, replacement);
 }
 
 bool KPlug::Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int index) {
@@ -360,13 +369,17 @@ bool KPlug::Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int in
 
     KPlug* source = side == kDstSide ? this : oldPlug;
     KPlug* destination = side == kDstSide ? oldPlug : this;
-    KPlugWatch sourceWatch(source), destinationWatch(destination);
-    const auto bothAlive = [&] { return sourceWatch.IsAlive() && destinationWatch.IsAlive(); };
-    NotifyReplace(source, destination, newPlug, true);
+    KPlugWatch sourceWatch(source), destinationWatch(destination), newWatch(newPlug);
+    const auto allAlive = [&] {
+        return sourceWatch.IsAlive() && destinationWatch.IsAlive() && newWatch.IsAlive();
+    };
+    NotifyReplace(destination, kPlugReplaceOfDstBegin, source, newPlug);
+    if (allAlive())
+        NotifyReplace(source, kPlugReplaceOfSrcBegin, destination, newPlug);
 
     // The new plug takes the old one's place, and this plug the asked place among the new one's connections.
     bool connected = false;
-    if (bothAlive() && DisconnectPlug(source, destination) && newPlug && bothAlive()) {
+    if (allAlive() && DisconnectPlug(source, destination) && newPlug && allAlive()) {
         KPlug* entryHere = GetEntryAt(side, oldIndex);
         KPlug* entryThere = newPlug->GetEntryAt(GetOtherSide(side), index);
         connected = side == kDstSide
@@ -374,8 +387,16 @@ bool KPlug::Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int in
                         : UserConnectBefore(newPlug, entryThere, this, entryHere, kConnectionDefault);
     }
 
-    if (bothAlive())
-        NotifyReplace(source, destination, newPlug, false);
+    // Whoever heard of the begin hears of the end, even when the other plugs are gone.
+    const auto getIfAlive = [](KPlug* plug, const KPlugWatch& watch) {
+        return watch.IsAlive() ? plug : nullptr;
+    };
+    if (destinationWatch.IsAlive())
+        NotifyReplace(destination, kPlugReplaceOfDstEnd, getIfAlive(source, sourceWatch),
+                      getIfAlive(newPlug, newWatch));
+    if (sourceWatch.IsAlive())
+        NotifyReplace(source, kPlugReplaceOfSrcEnd, getIfAlive(destination, destinationWatch),
+                      getIfAlive(newPlug, newWatch));
     if (sourceWatch.IsAlive())
         RequestCleanUp(source);
     if (destinationWatch.IsAlive())
@@ -421,28 +442,34 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
 
     KPlug* plug = GetSrc(from);
     const kConnectionType type = mConnections.GetType(kSrcSide, from);
-    for (int i = 0; mSubPlugs && i < mSubPlugs->GetCount(); ++i) {
-        KPlug* subPlug = (*mSubPlugs)[i];
-        const int subIndex = subPlug->FindSrc(plug);
-        if (subIndex >= 0)
-            subPlug->InternalMoveSrcBefore(subIndex, subPlug->FindSrcIndexFromOwnerPlugIndex(this, before));
-    }
-
-    KPlugWatch watch(this);
-    Notify(kPlugMoveBefore, from, plug, type);
+    KPlugWatch watch(this, plug);
+    SubPlugChange subPlugs(this, kSrcSide, plug, type);
+    subPlugs.FindForChanging(from);
+    subPlugs.Locate(from);
+    subPlugs.Notify(kPlugMoveBefore);
+    if (watch.IsAlive())
+        Notify(kPlugMoveBefore, from, plug, type);
     if (!watch.IsAlive() || GetEntryAt(kSrcSide, from) != plug)
         return true;
+
+    // A handler may have shortened the list.
     const int to = std::min(before > from ? before - 1 : before, GetSrcCount() - 1);
+    subPlugs.Locate(from);
+    subPlugs.Remove();
     mConnections.RemoveSrcAt(from);
+    subPlugs.Insert(to);
     mConnections.InsertSrcAt(to, plug, type);
-    Notify(kPlugMoveAfter, to, plug, type);
+    subPlugs.Notify(kPlugMoveAfter);
+    if (watch.IsAlive())
+        Notify(kPlugMoveAfter, to, plug, type);
     return true;
 }
 
 bool KPlug::SwapSrc(int first, int second) {
     const int earlier = std::min(first, second);
     const int later = std::max(first, second);
-    if (MoveSrcAt(later, earlier))
+    KPlugWatch watch(this);
+    if (MoveSrcAt(later, earlier) && watch.IsAlive())
         MoveSrcAt(earlier + 1, later);
     return true;
 }
@@ -450,18 +477,21 @@ bool KPlug::SwapSrc(int first, int second) {
 // Sub-plugs. Their lists are subsequences of their owner's, in the same order.
 
 int KPlug::FindIndexFromOwnerPlugIndex(kConnectionSide side, KPlug* owner, int ownerIndex) {
-    const int count = mConnections.GetCount(side);
     if (ownerIndex < 0)
         return -1;
-    if (ownerIndex >= owner->mConnections.GetCount(side))
-        return count;
 
-    int index = 0;
-    for (int i = 0; i < ownerIndex && index < count; ++i) {
-        if (owner->mConnections.GetPlug(side, i) == mConnections.GetPlug(side, index))
-            ++index;
+    // From the end, where most changes happen.
+    int index = mConnections.GetCount(side);
+    for (int i = owner->mConnections.GetCount(side) - 1; i >= ownerIndex && index > 0; --i) {
+        if (owner->mConnections.GetPlug(side, i) == mConnections.GetPlug(side, index - 1))
+            --index;
     }
     return index;
+}
+
+bool KPlug::HasOwnerEntry(kConnectionSide side, KPlug* owner, int ownerIndex) {
+    KPlug* entry = owner->GetEntryAt(side, ownerIndex);
+    return entry && GetEntryAt(side, FindIndexFromOwnerPlugIndex(side, owner, ownerIndex)) == entry;
 }
 
 int KPlug::FindSrcIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex) {
@@ -480,8 +510,9 @@ void KPlug::SubPlugAdd(KPlug* subPlug) {
 }
 
 void KPlug::SubPlugRemove(KPlug* subPlug) {
-    if (mSubPlugs)
-        mSubPlugs->RemoveIt(subPlug);
+    // Without its owner a view would not hear when a plug that it shows is gone.
+    if (mSubPlugs && mSubPlugs->RemoveIt(subPlug))
+        subPlug->mConnections.Clear();
 }
 
 void KPlug::SubPlugFill(KPlug* subPlug) {
@@ -498,9 +529,12 @@ void KPlug::SubPlugFill(KPlug* subPlug) {
 KPlug* KPlug::SubPlugFind(KPlugFilter* filter) {
     if (!filter || filter->IsEqual(K_CLASS_ANY) || filter->IsEqual(ClassId))
         return this;
+
+    // A view that somebody else made may be restricted to one side.
     for (int i = mSubPlugs ? mSubPlugs->GetCount() - 1 : -1; i >= 0; --i) {
-        if (filter->IsEqual((*mSubPlugs)[i]->mFilter))
-            return (*mSubPlugs)[i];
+        KPlug* subPlug = (*mSubPlugs)[i];
+        if (subPlug->HasPlugFlags(kOwnedSubPlug) && filter->IsEqual(subPlug->mFilter))
+            return subPlug;
     }
     return nullptr;
 }
@@ -524,7 +558,8 @@ KPlug* KPlug::OfClass(int classId) { return SubPlugGetOrCreate(KPlug_GetFilter(c
 
 void KPlug::SubPlugRemoveAll() {
     while (mSubPlugs && mSubPlugs->GetCount() > 0) {
-        KPlug* subPlug = mSubPlugs->RemoveLast();
+        KPlug* subPlug = mSubPlugs->GetLast();
+        SubPlugRemove(subPlug);
         if (subPlug->HasPlugFlags(kOwnedSubPlug)) {
             subPlug->ModifyPlugFlags(kDestructed, true);
             subPlug->Destroy();
@@ -541,13 +576,20 @@ void KPlug::InternalClear() {
 }
 
 void KPlug::SetFilter(KPlugFilter* filter, kType type) {
-    mFilter = filter;
+    // A view has no connections of its own, and shows others when its filter changes.
     const bool isSubPlug = type == kSubPlugType;
-    if (isSubPlug == HasPlugFlags(kSubPlug))
+    KPlugWatch watch(this);
+    if (HasPlugFlags(kSubPlug) && mOwner)
+        mOwner->SubPlugRemove(this);
+    else if (isSubPlug)
+        DisconnectEverything();
+    if (!watch.IsAlive())
         return;
+
+    mFilter = filter;
     ModifyPlugFlags(kSubPlug, isSubPlug);
-    if (mOwner)
-        isSubPlug ? mOwner->SubPlugAdd(this) : mOwner->SubPlugRemove(this);
+    if (isSubPlug && mOwner)
+        mOwner->SubPlugAdd(this);
 }
 
 } // namespace ozaplugins_200602_KBaselib

@@ -97,8 +97,8 @@ KProperty::~KProperty() {
 
 void KProperty::Destruct() {
     // A property that goes before its object must not stay on the object's list.
-    if (mIsListed)
-        GetOwnerObject()->PropertyRemoveFromList(this);
+    if (KObject* owner = mIsListed ? GetOwnerObject() : nullptr)
+        owner->PropertyRemoveFromList(this);
     KPlug::Destruct();
 }
 

@@ -21,7 +21,11 @@ template <typename Item> int Enter(KBitSet& identifiers, KArrayTemplate<Item*>& 
     return identifier;
 }
 
-template <typename Item> void Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier) {
+/// Gives the number of the item back, unless it belongs to another world.
+template <typename Item>
+void Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier, const Item* item) {
+    if (!table.ValidateIndex(identifier) || table[identifier] != item)
+        return;
     identifiers.UnsetBit(identifier);
     table[identifier] = nullptr;
 }
@@ -37,13 +41,15 @@ KWorldState::KWorldState(KWorld* world, kType type, KWorldState* parent)
         ++parent->mReferences;
         parent->Add(this);
     }
-    world->RegisterState(this);
+    if (world)
+        world->RegisterState(this);
     if (type == kWithCompanion)
         mCompanion = Create(world, kPlain, this);
 }
 
 KWorldState::~KWorldState() {
-    mWorld->UnregisterState(this);
+    if (mWorld)
+        mWorld->UnregisterState(this);
     if (mParent) {
         mParent->Remove(this);
         mParent->Release();
@@ -79,13 +85,18 @@ KWorld::KWorld() : mLock(false) {
 }
 
 KWorld::~KWorld() {
-    // Objects may outlive their world; they must not come back to it.
-    for (int i = 0; i < mObjects.GetCount(); ++i) {
-        if (mObjects[i])
-            UnregisterObject(mObjects[i]);
-    }
     for (KWorldState* state : mStandingStates)
         state->Release();
+
+    // Objects and states may outlive their world; they must not come back to it.
+    for (KObject* object : mObjects) {
+        if (object)
+            UnregisterObject(object);
+    }
+    for (KWorldState* state : mStates) {
+        if (state)
+            state->mWorld = nullptr;
+    }
     if (gCurrentWorld == this)
         gCurrentWorld = nullptr;
 }
@@ -103,8 +114,10 @@ int KWorld::RegisterObject(KObject* object) {
 }
 
 void KWorld::UnregisterObject(KObject* object) {
+    if (object->mWorld != this)
+        return;
     UnregisterObjectProperties(object);
-    Leave(mObjectIdentifiers, mObjects, object->mWorldIdentifier);
+    Leave(mObjectIdentifiers, mObjects, object->mWorldIdentifier, object);
     object->mWorld = nullptr;
     object->mWorldIdentifier = -1;
 }
@@ -129,20 +142,14 @@ void KWorld::RegisterProperty(KProperty* property) {
 
 void KWorld::UnregisterProperty(KProperty* property) {
     std::int16_t& identifier = property->GetPropertyInfo()->WorldIdentifier;
-    if (identifier < 0)
-        return;
-    Leave(mPropertyIdentifiers, mProperties, identifier);
+    Leave(mPropertyIdentifiers, mProperties, identifier, property);
     identifier = -1;
 }
 
-int KWorld::RegisterState(KWorldState* state) {
-    state->mIndex = mStateIndices.GetFirstUnsetBit();
-    mStateIndices.SetBit(state->mIndex);
-    return state->mIndex;
-}
+int KWorld::RegisterState(KWorldState* state) { return state->mIndex = Enter(mStateIndices, mStates, state); }
 
 void KWorld::UnregisterState(KWorldState* state) {
-    mStateIndices.UnsetBit(state->mIndex);
+    Leave(mStateIndices, mStates, state->mIndex, state);
     state->mIndex = -1;
 }
 

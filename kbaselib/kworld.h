@@ -10,7 +10,8 @@ class KObject;
 class KProperty;
 class KWorld;
 
-/// A reference-counted state of a world. States form a tree; a state keeps its parent.
+/// A reference-counted state of a world. States form a tree; a state keeps its parent. One that outlives its
+/// world has no index any more.
 class KWorldState {
 public:
     K_SDK_ALLOCATED
@@ -93,6 +94,7 @@ protected:
 private:
     KMpMutex mLock;
     KBitSet mStateIndices;
+    KArrayTemplate<KWorldState*> mStates;
     KBitSet mObjectIdentifiers;
     KArrayTemplate<KObject*> mObjects;
     KBitSet mPropertyIdentifiers;

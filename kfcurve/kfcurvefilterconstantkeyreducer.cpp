@@ -12,8 +12,7 @@ using namespace ozaplugins_200602_KBaselib;
 
 K_DEFINE_CLASS(KFCurveFilterConstantKeyReducer, KFCurveFilter)
 
-KFCurveFilterConstantKeyReducer::KFCurveFilterConstantKeyReducer()
-    : KFCurveFilter("Constant Key Reducer") {}
+KFCurveFilterConstantKeyReducer::KFCurveFilterConstantKeyReducer() : KFCurveFilter("Constant Key Reducer") {}
 
 void KFCurveFilterConstantKeyReducer::Reset() {
     mOptions = Options();

@@ -30,8 +30,7 @@ int AddKeyOf(KFCurve& target, const KFCurve& source, int sourceKey) {
 
 } // namespace
 
-KFCurveFilterKeyReducer::KFCurveFilterKeyReducer()
-    : KFCurveFilter("Bezier Fit/Key Reducer") {}
+KFCurveFilterKeyReducer::KFCurveFilterKeyReducer() : KFCurveFilter("Bezier Fit/Key Reducer") {}
 
 void KFCurveFilterKeyReducer::Reset() {
     mPrecision = 1.0;

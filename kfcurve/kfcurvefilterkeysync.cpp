@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <memory>
 #include <span>
-#include <utility>
 #include <vector>
 
 namespace ozaplugins_200602_KFCurve {
@@ -22,25 +21,49 @@ const char* const kErrors[] = {"No key", "Left unchanged", "Multiple key count",
                                "Too many curves"};
 
 /// A curve that is being synchronised.
-struct Member {
-    KFCurve* Curve;
-    std::unique_ptr<KFCurve> Shape; ///< the curve as it was before
-    int NextKey;                    ///< of the shape
-    int Hint = 0;
+///
+/// Each added key moves those behind it. So the curve starts over with few of its keys, and gets the others
+/// back shortly before their time.
+class Member {
+public:
+    Member(KFCurve& curve, KTime start) : mCurve(curve), mShape(curve.Copy()) {
+        mNextKey = mShape->KeyFindAtOrAfter(start);
+        mCurve.KeyModifyBegin(mShape->KeyGetCount());
+        mCurve.KeyClear();
+    }
 
     KTime GetNextTime() const {
-        return NextKey < Shape->KeyGetCount() ? Shape->KeyGetTime(NextKey) : kPlusInfinity;
+        return mNextKey < mShape->KeyGetCount() ? mShape->KeyGetTime(mNextKey) : kPlusInfinity;
     }
 
-    /// Moves on past a key at that time, or adds it to the curve.
+    /// Moves on past a key at that time, or adds it.
     void EnsureKey(KTime time) {
         if (GetNextTime() == time) {
-            ++NextKey;
+            ++mNextKey;
             return;
         }
-        const int key = Curve->KeyInsert(time, &Hint);
-        Curve->KeySetValue(key, Shape->Evaluate(time));
+        // The tangents of the key behind the new one depend on the key after it.
+        RestoreKeys(mNextKey + 2);
+        const int key = mCurve.KeyInsert(time, &mHint);
+        mCurve.KeySetValue(key, mShape->Evaluate(time));
     }
+
+    void Finish() {
+        RestoreKeys(mShape->KeyGetCount());
+        mCurve.KeyModifyEnd();
+    }
+
+private:
+    void RestoreKeys(int count) {
+        for (; mRestoredKeys < std::min(count, mShape->KeyGetCount()); ++mRestoredKeys)
+            mCurve.KeyAppend(mShape->KeyGetTime(mRestoredKeys), mShape.get(), mRestoredKeys);
+    }
+
+    KFCurve& mCurve;
+    std::unique_ptr<KFCurve> mShape; ///< the curve as it was before
+    int mNextKey;                    ///< of the shape
+    int mRestoredKeys = 0;
+    int mHint = 0;
 };
 
 } // namespace
@@ -101,12 +124,8 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
         return false;
 
     std::vector<Member> members;
-    for (KFCurve* curve : std::span(curves, count)) {
-        curve->KeyModifyBegin();
-        std::unique_ptr<KFCurve> shape(curve->Copy());
-        const int firstKey = shape->KeyFindAtOrAfter(GetStartTime());
-        members.push_back({curve, std::move(shape), firstKey});
-    }
+    for (KFCurve* curve : std::span(curves, count))
+        members.emplace_back(*curve, GetStartTime());
 
     // Visit the times at which any of the curves has a key, in their order.
     for (;;) {
@@ -120,7 +139,7 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
     }
 
     for (Member& member : members)
-        member.Curve->KeyModifyEnd();
+        member.Finish();
     return true;
 }
 

@@ -10,8 +10,7 @@ using namespace ozaplugins_200602_KBaselib;
 
 K_DEFINE_CLASS(KFCurveFilterTimeShiftAndScale, KFCurveFilter)
 
-KFCurveFilterTimeShiftAndScale::KFCurveFilterTimeShiftAndScale()
-    : KFCurveFilter("TimeShiftAndScaleFilter") {}
+KFCurveFilterTimeShiftAndScale::KFCurveFilterTimeShiftAndScale() : KFCurveFilter("TimeShiftAndScaleFilter") {}
 
 KTime KFCurveFilterTimeShiftAndScale::GetNewTime(KTime time) const {
     time = AddSaturated(time, mShift);

@@ -63,12 +63,14 @@ void WriteSeed(const std::string& path, bool binary, bool encrypted, bool extens
     file.FieldWriteBlockEnd();
     file.FieldWriteEnd();
 
-    KFCurveNode* node = KFCurveNodeCreate("T", KDataTypeVector::DataType, KFCL_ADD, 0);
+    KFCurveNode* node = FCurveNodeCreateFromDataType(KDataTypeVector::DataType, "T");
+    node->CreateFCurve();
     for (int child = 0; child < node->GetCount(); ++child) {
         KFCurve* curve = node->Get(child)->FCurveGet();
-        for (int key = 0; curve && key < 4; ++key)
+        for (int key = 0; key < 4; ++key)
             curve->KeyAppendFast(KTime(key * KTime::kTicksPerSecond), static_cast<float>(key * child));
     }
+    node->LayerCreate(1, false);
     file.FieldWriteBegin("Take");
     file.FieldWriteBlockBegin();
     node->OzaStore(&file);

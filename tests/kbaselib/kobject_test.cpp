@@ -275,6 +275,38 @@ TEST_F(ObjectTest, MembersHaveOneEntityAndASelection) {
     EXPECT_EQ(first.GetSrcCount(), 1);
 }
 
+TEST_F(ObjectTest, ListenersOfAnEntityMayDestroyItsMembers) {
+    struct Ear : KPlug {
+        void Hear(IRegister*, KEventBase* event) {
+            const auto* entityEvent = static_cast<KEntityEvent*>(event);
+            if (entityEvent->EntityEvent == DestroyAt && entityEvent->Other.IsValid())
+                entityEvent->Other.Get()->Destroy();
+        }
+        int DestroyAt = 0;
+    } ear;
+    for (const kEntityEventType event : {kEntityObjectEntered, kEntityObjectLeft, kEntityChildConnectBefore,
+                                         kEntityChildConnected, kEntityChildrenChanged}) {
+        KEntity entity;
+        KObject parent("parent", &entity);
+        entity.EntityRegister(&ear, static_cast<KEventHandler>(&Ear::Hear));
+        ear.DestroyAt = event;
+        const HdlKObject child(new KObject);
+        parent.ConnectSrc(child.Get());
+        if (child.IsValid())
+            entity.DisconnectSrc(child.Get());
+        EXPECT_FALSE(child.IsValid()) << event;
+        EXPECT_EQ(parent.GetSrcCount(), 0);
+        EXPECT_EQ(entity.GetSrcCount(), 1);
+    }
+}
+
+TEST_F(ObjectTest, AnEntityCannotBeInsideItself) {
+    KEntity outer, inner;
+    EXPECT_TRUE(outer.ConnectSrc(&inner));
+    EXPECT_FALSE(inner.ConnectSrc(&outer));
+    inner.SetObjectName("n");
+}
+
 TEST_F(ObjectTest, EntitiesMayEndBeforeTheirMembers) {
     auto entity = std::make_unique<KEntity>();
     KObject member("m", entity.get());
@@ -339,8 +371,14 @@ TEST_F(ObjectTest, AWorldGivesTheLowestFreeIdentifiers) {
     clone->Release();
     state = KWorldState::Create(world, KWorldState::kPlain, nullptr);
     EXPECT_EQ(state->GetIndex(), 2);
-    state->Release();
+
+    // Objects and states may belong to another world, or outlive theirs.
+    KWorld* other = KWorld::Create();
+    other->UnregisterObject(&third);
     world->Destroy();
+    state->Release();
+    other->UnregisterObject(&third);
+    other->Destroy();
 }
 
 TEST(KBaseLib, ObjectsMayOutliveTheLibrary) {
@@ -351,12 +389,16 @@ TEST(KBaseLib, ObjectsMayOutliveTheLibrary) {
     object->CreatePropertyFromType("p", kPropertyInt)
         ->GetPropertyInfo()
         ->ModifyFlag(KPropertyInfo::kInWorld, true);
+    KEntity entity;
+    auto member = std::make_unique<KObject>("member", &entity);
     const HdlKObject handle(object.get());
     KBaseLib_Terminate();
     EXPECT_TRUE(handle.IsValid() && KWorld::GetCurrent());
     KBaseLib_Terminate();
     KBaseLib_Terminate();
     EXPECT_FALSE(handle.IsValid() || KWorld::GetCurrent());
+    member.reset();
+    EXPECT_EQ(entity.FindObjectByName("member"), nullptr);
 
     KBaseLib_Init();
     KObject other;

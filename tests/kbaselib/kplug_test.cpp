@@ -2,7 +2,9 @@
 
 #include "tests/kbaselib/libraryfixture.h"
 
+#include <iterator>
 #include <memory>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -111,6 +113,134 @@ TEST_F(PlugTest, HandlersMayDestroyTheOtherEnd) {
     }
 }
 
+/// Plugs of several classes that connect, move, replace and destroy each other at random, also from within
+/// the notifications of such changes.
+class PlugCrowd {
+public:
+    explicit PlugCrowd(unsigned seed) : mRandom(seed) {}
+    ~PlugCrowd() {
+        mHandlersAct = false;
+        for (const HdlKPlug& handle : mHandles) {
+            if (KPlug* plug = handle.GetPlug())
+                plug->Destroy();
+        }
+    }
+
+    void ChangeSomething() {
+        KPlug* first = Pick();
+        KPlug* second = Pick();
+        const auto type = PickNumber(4) ? kConnectionDefault : kConnectionOneWay;
+        switch (PickNumber(12)) {
+        case 0:
+            return first->Destroy();
+        case 1:
+            return first->DisconnectAllDst();
+        case 2:
+            first->DisconnectSrcAt(PickNumber(3));
+            return;
+        case 3:
+            first->ReplaceSrcAt(PickNumber(3), second);
+            return;
+        case 4:
+            first->ReplaceDstAt(PickNumber(3), second);
+            return;
+        case 5:
+            first->MoveSrcAt(PickNumber(4), PickNumber(4));
+            return;
+        case 6:
+            return first->SetDirection(PickNumber(4) ? KPlug::kDirectionBoth : KPlug::kDirectionSrc);
+        default:
+            first->ConnectSrcAt(PickNumber(4), second, type);
+        }
+    }
+
+    /// Both ends know of each connection, and the views of a class show what the plug has of it.
+    void ExpectConsistent() {
+        mHandlersAct = false;
+        for (const HdlKPlug& handle : mHandles) {
+            KPlug* plug = handle.GetPlug();
+            for (int i = 0; plug && i < plug->GetDstCount(); ++i)
+                ASSERT_TRUE(plug->GetDst(i)->IsConnectedSrc(plug));
+            if (!plug)
+                continue;
+            std::vector<KPlug*> lists = GetSources(*plug);
+            std::erase_if(lists, [](KPlug* source) { return !source->Is(KPlugList::ClassId); });
+            ASSERT_EQ(GetSources(*plug->SubPlugGetOrCreate(KPlug_GetFilter(KPlugList::ClassId))), lists);
+        }
+        mHandlersAct = true;
+    }
+
+private:
+    class Member : public KPlugList {
+    public:
+        explicit Member(PlugCrowd& crowd) : mCrowd(crowd) {}
+        ~Member() override { DestructOnce(); }
+        bool PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index, KPlug* other,
+                        kConnectionType type, KPlug* extra) override {
+            KPlugWatch watch(this, plug, other, extra);
+            mCrowd.ReactToNotification();
+            return watch.IsAlive() && KPlug::PlugNotify(callstack, action, plug, index, other, type, extra);
+        }
+
+    private:
+        PlugCrowd& mCrowd;
+    };
+
+    int PickNumber(int count) { return static_cast<int>(mRandom() % count); }
+
+    KPlug* Pick() {
+        HdlKPlug& handle = mHandles[PickNumber(std::size(mHandles))];
+        if (!handle.IsValid() && PickNumber(3))
+            handle = HdlKPlug(new Member(*this));
+        else if (!handle.IsValid())
+            handle = HdlKPlug(new KPlug);
+        return handle.GetPlug();
+    }
+
+    void ReactToNotification() {
+        if (!mHandlersAct || mDepth > 2 || PickNumber(6) > 0)
+            return;
+        ++mDepth;
+        ChangeSomething();
+        --mDepth;
+    }
+
+    std::minstd_rand mRandom;
+    HdlKPlug mHandles[12];
+    int mDepth = 0;
+    bool mHandlersAct = true;
+};
+
+TEST_F(PlugTest, HandlersMayChangeAndDestroyAnyPlugs) {
+    const int liveBefore = KPlug::GetLivePlugCount();
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        PlugCrowd crowd(seed);
+        for (int i = 0; i < 200; ++i) {
+            crowd.ChangeSomething();
+            ASSERT_NO_FATAL_FAILURE(crowd.ExpectConsistent()) << seed << " " << i;
+        }
+    }
+    EXPECT_EQ(KPlug::GetLivePlugCount(), liveBefore);
+}
+
+TEST_F(PlugTest, ViewsFollowTheirFilterAndTheirOwner) {
+    KPlug owner;
+    KPlugList list;
+    KDataPlug data, view;
+    auto before = std::make_unique<KPlug>();
+    owner.ConnectSrc(&list);
+    owner.ConnectSrc(&data);
+    view.ConnectSrc(before.get());
+    owner.ConnectOwnedPlug(&view);
+    view.SetFilter(KPlug_GetFilter(KPlugList::ClassId), KPlug::kSubPlugType);
+    EXPECT_EQ(before->GetDstCount(), 0);
+    EXPECT_EQ(GetSources(view), std::vector<KPlug*>{&list});
+    view.SetFilter(KPlug_GetFilter(KDataPlug::ClassId), KPlug::kSubPlugType);
+    EXPECT_EQ(GetSources(view), std::vector<KPlug*>{&data});
+    owner.DisconnectOwnedPlug(&view);
+    EXPECT_EQ(view.GetSrcCount(), 0);
+}
+
 TEST_F(PlugTest, SubPlugsKeepTheConnectionsOfTheirClassInOrder) {
     KPlug owner, plain;
     KPlugList lists[3];
@@ -185,9 +315,14 @@ TEST_F(PlugTest, ExternalHandlersMayLeaveOrEndThePlug) {
         plug->PlugStateNotify(nullptr, kPlugSelected, plug, nullptr, nullptr, 0);
     EXPECT_EQ(first.Calls, 1);
     EXPECT_EQ(second.Calls, 2);
+    {
+        Listener gone;
+        plug->RegisterExternalPlugNotify(&gone, nullptr, hear, nullptr);
+    }
+    plug->PlugStateNotify(nullptr, kPlugSelected, plug, nullptr, nullptr, 0);
     second.End = true;
     plug->PlugStateNotify(nullptr, kPlugSelected, plug, nullptr, nullptr, 0);
-    EXPECT_EQ(second.Calls, 3);
+    EXPECT_EQ(second.Calls, 4);
 }
 
 TEST_F(PlugTest, HandlesOfDestroyedPlugsNeverMatchAgain) {
