@@ -11,15 +11,16 @@ using namespace ozaplugins_200602;
 
 namespace {
 
-/// One binary field of ten million doubles, beside the same bytes in a plain file.
+/// One binary field of ten million doubles, beside the bytes of its file written and read as they are.
 void MeasureDoubles(const std::string& folder) {
     constexpr unsigned int kCount = 10000000;
+    constexpr std::size_t kFileSize = kCount * (1 + sizeof(double));
     const std::string plainPath = folder + "/plain";
     const std::string projectPath = folder + "/doubles.oza";
     std::vector<double> values(kCount);
     for (unsigned int i = 0; i < kCount; ++i)
         values[i] = i * 0.1;
-    std::vector<double> readBack(kCount);
+    const std::vector<char> bytes(kFileSize, 'x');
 
     Compare(
         "ten million doubles written as a field",
@@ -35,21 +36,25 @@ void MeasureDoubles(const std::string& folder) {
         "the same bytes with fwrite",
         [&] {
             std::FILE* file = std::fopen(plainPath.c_str(), "wb");
-            std::fwrite(values.data(), sizeof(double), kCount, file);
+            std::fwrite(bytes.data(), 1, kFileSize, file);
             std::fclose(file);
         });
+
+    std::vector<double> readBack;
     Compare(
         "the field read back",
         [&] {
             KOza file;
             file.ProjectOpen(projectPath.c_str(), false, true);
             file.FieldReadBegin("Values");
+            readBack.resize(kCount);
             file.FieldReadDn(readBack.data(), kCount);
         },
         "the same bytes with fread",
         [&] {
+            std::vector<char> plain(kFileSize);
             std::FILE* file = std::fopen(plainPath.c_str(), "rb");
-            if (std::fread(readBack.data(), sizeof(double), kCount, file) != kCount)
+            if (std::fread(plain.data(), 1, kFileSize, file) != kFileSize)
                 std::puts("The plain file is short.");
             std::fclose(file);
         });

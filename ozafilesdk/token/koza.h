@@ -377,7 +377,9 @@ private:
     bool CanWrite() const { return !IsErrorPending() && (mFieldCounter != 0 || IsOpened()); }
     void CheckWritten();
     void TestFieldOpened();
-    template <typename T> void WriteValue(char type, T value);
+    template <typename T> void WriteValue(char type, T value) { WriteValues(type, &value, 1); }
+    template <typename T> void WriteValues(char type, const T* values, unsigned int count);
+    template <typename T> void BinaryWriteValues(char type, const T* values, unsigned int count);
     void BinaryCountValue(unsigned int size) {
         ++mPendingRecords[mNesting].ValueCount;
         mPendingRecords[mNesting].ValueBytes += size;

@@ -181,6 +181,21 @@ double KOzaFieldInstance::GetValueD(int index, bool swap) const {
     return *stored == 'F' ? LoadValue<float>(stored + 1, swap) : 0;
 }
 
+void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swap) {
+    // Points and weights come in long rows of doubles.
+    if (IsValue(mReadIndex) && mStride == 1 + sizeof(double) && *mBuffer == 'D') {
+        const auto stored = std::min(count, static_cast<unsigned int>(mValueCount - mReadIndex));
+        const char* value = GetStored(mReadIndex) + 1;
+        for (unsigned int i = 0; i < stored; ++i, value += mStride)
+            values[i] = LoadValue<double>(value, swap);
+        mReadIndex += static_cast<int>(stored);
+        values += stored;
+        count -= stored;
+    }
+    for (unsigned int i = 0; i < count; ++i)
+        values[i] = GetValueD(TakeReadIndex(), swap);
+}
+
 const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
     if (!mBuffer)
         return IsValue(index) ? GetText(index) : "";

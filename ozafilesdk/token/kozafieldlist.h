@@ -67,6 +67,9 @@ public:
     /// The same, and moves on.
     int TakeReadIndex() { return mReadIndex < mValueCount ? mReadIndex++ : mReadIndex; }
 
+    /// Reads and moves on for each of count values.
+    void TakeValuesD(double* values, unsigned int count, bool swap);
+
 private:
     bool IndexValues(int count, bool swap);
     int GetStoredSize(int position, bool swap) const;

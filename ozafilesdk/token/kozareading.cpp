@@ -141,8 +141,10 @@ const char* KOza::FieldReadR(int* size) {
 }
 
 void KOza::FieldReadDn(double* values, unsigned int count) {
-    for (unsigned int i = 0; i < count; ++i)
-        values[i] = FieldReadD();
+    if (KOzaFieldInstance* instance = GetReadInstance())
+        instance->TakeValuesD(values, count, mSwapped);
+    else
+        std::fill_n(values, count, 0.0);
 }
 
 /// Binary values tell by their type whether they are ticks or seconds; for texts the section's version does.

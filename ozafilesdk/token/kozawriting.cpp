@@ -158,24 +158,35 @@ void KOza::FieldWriteC(const char* name, const char* value) {
 
 // Values. Whether they reached the file is asked once a field: the layers keep an error until it is cleared.
 
-template <typename T> void KOza::WriteValue(char type, T value) {
-    if (!CanWrite())
+template <typename T> void KOza::WriteValues(char type, const T* values, unsigned int count) {
+    if (!CanWrite() || count == 0)
         return;
     TestFieldOpened();
     if (mBinary) {
-        if (mGatheredSize + 1 + sizeof(T) > sizeof(mGathered))
-            BinaryWriteGathered();
-        mGathered[mGatheredSize] = type;
-        StoreValue(mGathered + mGatheredSize + 1, value, mSwapped);
-        mGatheredSize += 1 + sizeof(T);
-        BinaryCountValue(1 + sizeof(T));
-    } else {
+        BinaryWriteValues(type, values, count);
+        return;
+    }
+    for (unsigned int i = 0; i < count; ++i) {
         if (mFieldCounter > 1)
             ASCIIWrite(",");
-        ASCIIWrite(ToText(value));
+        ASCIIWrite(ToText(values[i]));
         ASCIIWrapLine();
+        ++mFieldCounter;
     }
-    ++mFieldCounter;
+}
+
+template <typename T> void KOza::BinaryWriteValues(char type, const T* values, unsigned int count) {
+    constexpr unsigned int kStoredSize = 1 + sizeof(T);
+    for (unsigned int i = 0; i < count; ++i) {
+        if (mGatheredSize + kStoredSize > sizeof(mGathered))
+            BinaryWriteGathered();
+        mGathered[mGatheredSize] = type;
+        StoreValue(mGathered + mGatheredSize + 1, values[i], mSwapped);
+        mGatheredSize += kStoredSize;
+    }
+    mPendingRecords[mNesting].ValueCount += count;
+    mPendingRecords[mNesting].ValueBytes += count * kStoredSize;
+    mFieldCounter += count;
 }
 
 void KOza::FieldWriteI(int value) { WriteValue<std::int32_t>('I', value); }
@@ -207,10 +218,7 @@ void KOza::FieldWriteC(const char* value) {
     ++mFieldCounter;
 }
 
-void KOza::FieldWriteDn(const double* values, unsigned int count) {
-    for (unsigned int i = 0; i < count; ++i)
-        FieldWriteD(values[i]);
-}
+void KOza::FieldWriteDn(const double* values, unsigned int count) { WriteValues('D', values, count); }
 
 void KOza::FieldWriteT(const KTime& value) {
     if (ProjectGetSectionVersion(mCurrentSection) < 2001)
