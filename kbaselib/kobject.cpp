@@ -2,7 +2,6 @@
 
 #include "kbaselib/kentity.h"
 #include "kbaselib/kplugbackup.h"
-#include "kbaselib/ksets.h"
 #include "kbaselib/kworld.h"
 
 #include <algorithm>
@@ -46,6 +45,8 @@ KObject::KObject(const char* fullName, KEntity* entity) {
 
 KObject::~KObject() {
     DestructOnce();
+    // What was added in the meantime has no other owner.
+    KObject::DestructProperties();
     delete mListeners;
     ForgetPropertyIndex();
     for (NameField field : {&KObject::mName, &KObject::mOriginalName, &KObject::mPrefix,
@@ -64,6 +65,9 @@ void KObject::Construct(KWorld* world) {
 }
 
 void KObject::Destruct() {
+    // The caller still has the object, so a handler that hears of its end must not destroy it now.
+    const bool deletable = HasPlugFlags(kDeletable);
+    ModifyPlugFlags(kDeletable, false);
     SetObjectStatusFlag(kBeingDestructed, true);
     if (GetEntity())
         EntityNotify(kEntityObjectDestruct, nullptr, nullptr, -1);
@@ -73,6 +77,7 @@ void KObject::Destruct() {
     WorldDetach();
     DestructProperties();
     KPlug::Destruct();
+    ModifyPlugFlags(kDeletable, deletable);
 }
 
 void KObject::SystemAttach() {}
@@ -136,8 +141,10 @@ bool KObject::SetSelectFlag(int flags) {
 }
 
 void KObject::HardSelect() {
+    KPlugWatch watch(this);
     SetSelectFlag(mSelectFlags | kSelected);
-    EntityNotify(kEntityHardSelect, nullptr, nullptr, -1);
+    if (watch.IsAlive())
+        EntityNotify(kEntityHardSelect, nullptr, nullptr, -1);
 }
 
 KEntity* KObject::GetEntity() const { return static_cast<KEntity*>(mEntity.Get()); }
@@ -260,14 +267,7 @@ void KObject::DisconnectAll() {
     KPlugWatch watch(this);
     int index = GetPropertyCount() - 1;
     while (index >= 0) {
-        KProperty* property = GetProperty(index);
-        if (property->GetSrcCount() + property->GetDstCount() > 0) {
-            // A reference property that this leaves without purpose goes after both of its sides were cut.
-            CleanUpDelay delay(property);
-            property->DisconnectAllSrc();
-            if (delay.IsPlugAlive())
-                property->DisconnectAllDst();
-        }
+        DisconnectProperty(GetProperty(index));
         if (!watch.IsAlive())
             return;
         index = std::min(index, GetPropertyCount()) - 1;

@@ -362,6 +362,7 @@ private:
     KObject* GetPrefixParent();
     KString GetFullPrefix(NameField field);
     KString ComposeFullName(NameField prefix, NameField name);
+    static void DisconnectProperty(KProperty* property);
     void AddToPropertyIndex(KProperty* property);
     void ForgetPropertyIndex();
     template <typename Copy> void TransferPlainPropertiesFrom(KObject& source, Copy copy);

@@ -16,7 +16,7 @@ public:
     void Destruct() override;
 
     int GetCount() const { return mHandles.GetCount(); }
-    const HdlKObject& InternalGet(int index) const { return mHandles[index]; }
+    HdlKObject InternalGet(int index) const { return mHandles[index]; }
     int InternalAdd(const HdlKObject& handle);
     int InternalAddList(KGenericObjectList& other);
     int InternalInsertAt(int index, const HdlKObject& handle);

@@ -212,9 +212,11 @@ void KObject::SetObjectUniqueName(const char* name) {
 /// The prefix without what the prefix parent already gives.
 KString KObject::RemoveParentPrefix(const KString& prefix) {
     KObject* parent = GetPrefixParent();
-    const KString parentPrefix = parent ? parent->GetObjectFullPrefixName() : KString();
+    if (!parent)
+        return prefix;
+    const KString parentPrefix = parent->GetObjectFullPrefixName();
     const int length = parentPrefix.GetLen();
-    if (length == 0 || std::strncmp(prefix, parentPrefix, length) != 0)
+    if (std::strncmp(prefix, parentPrefix, length) != 0)
         return prefix;
     const char* rest = prefix.ToChars() + length;
     return *rest && *rest != ':' ? prefix : KString(rest + std::strspn(rest, ":"));

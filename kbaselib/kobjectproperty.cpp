@@ -12,8 +12,9 @@ namespace ozaplugins_200602_KBaselib {
 
 namespace {
 
-/// From this length on, a list is searched through an index.
-constexpr int kLongListCount = 16;
+/// From this length on, a list is searched through an index. A scene has a hundred thousand nodes of some
+/// seventy properties each, and an index for every one would cost more time and memory than it saves.
+constexpr int kLongListCount = 100;
 
 } // namespace
 
@@ -23,6 +24,16 @@ KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner) {
     property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
     return property;
+}
+
+KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list) {
+    list.SetPropertyInfo(row.Name, &owner);
+    owner.PropertyAddToList(&list);
+    list.SetPropertyType(kPropertyObject);
+    list.SetDirection(row.Direction);
+    list.SetFilter(list.GetFilter(), row.PlugType);
+    list.SetContentSpec(row.ContentValue, row.ContentClassId ? *row.ContentClassId : K_CLASS_ANY);
+    return &list;
 }
 
 // The list.
@@ -55,9 +66,13 @@ void KObject::ForgetPropertyIndex() {
 }
 
 int KObject::PropertyAddToList(KProperty* property) {
+    // A property could not leave more than one list when it ends.
+    if (property->mListedIn)
+        property->mListedIn->PropertyRemoveFromList(property);
+
     PropertyNotify(kListPropertyAddBefore, property, property->IsDynamic(), nullptr);
     mProperties.Add(property);
-    property->mIsListed = true;
+    property->mListedIn = this;
     if (mPropertyIndex)
         AddToPropertyIndex(property);
     PropertyNotify(kListPropertyAdded, property, property->IsDynamic(), nullptr);
@@ -69,18 +84,19 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
         return false;
     KProperty* property = mProperties[index];
     const bool dynamic = property->IsDynamic();
+    KPlugWatch watch(this, property);
     PropertyNotify(kListPropertyRemoveBefore, property, dynamic, nullptr);
 
     // The clean-up may destroy other properties of this list, and with them the place of this one.
-    KPlugWatch watch(this, property);
-    CleanUpPropertyBeforeRemove(property);
+    if (watch.IsAlive())
+        CleanUpPropertyBeforeRemove(property);
     if (!watch.IsAlive())
         return false;
     index = mProperties.FindBefore(std::min(index + 1, GetPropertyCount()), property);
     if (index < 0)
         return false;
     mProperties.RemoveAt(index);
-    property->mIsListed = false;
+    property->mListedIn = nullptr;
     if (mWorld)
         mWorld->UnregisterProperty(property);
     ForgetPropertyIndex();
@@ -100,10 +116,18 @@ bool KObject::PropertyIndexDestroy(int index) {
         property->Destroy();
         return true;
     }
+    DisconnectProperty(property);
+    return true;
+}
+
+/// Cuts both sides before a reference property that this leaves without purpose may go.
+void KObject::DisconnectProperty(KProperty* property) {
+    if (property->GetSrcCount() + property->GetDstCount() == 0)
+        return;
     CleanUpDelay delay(property);
     property->DisconnectAllSrc();
-    property->DisconnectAllDst();
-    return true;
+    if (delay.IsPlugAlive())
+        property->DisconnectAllDst();
 }
 
 bool KObject::PropertyDestroy(KProperty* property) {
@@ -168,9 +192,11 @@ KProperty* KObject::CreatePropertyFromType(const char* name, kPropertyType type,
 
 KProperty* KObject::CreateDynamicProperty(const char* name, kPropertyType type, KDataType* dataType,
                                           bool animatable, bool* created) {
-    KProperty* existing = FindPropertyByName(name);
+    // The given text may be that of the property which gives way.
+    const KString wanted = KPropertyInfo::GetFilteredName(name);
+    KProperty* existing = FindPropertyByName(wanted);
     if (existing && existing->IsUserProperty()) {
-        existing->SetPropertyName(KString(name) + " 1", true);
+        existing->SetPropertyName(wanted + " 1", true);
     } else if (existing && existing->GetPropertyInfo()->DataType == dataType &&
                (existing->GetPropertyType() == type || existing->GetPropertyType() == kPropertyUnknown) &&
                existing->IsAnimatable() == animatable && existing->IsDynamic() && existing->IsTemporary()) {
@@ -182,7 +208,7 @@ KProperty* KObject::CreateDynamicProperty(const char* name, kPropertyType type, 
 
     if (created)
         *created = true;
-    return CreatePropertyFromType(name, type, dataType, animatable);
+    return CreatePropertyFromType(wanted, type, dataType, animatable);
 }
 
 KProperty* KObject::CreatePropertyFromPropInfo(KPropertyInfo* info, KProperty* referenced,
@@ -245,20 +271,26 @@ KProperty* KObject::AddUserReferenceProperty(KProperty* property, const char* na
 KProperty* KObject::CloneUserProperty(KProperty* property) {
     if (!property)
         return nullptr;
-    const bool animatable = property->IsAnimatable();
-    KDataType* dataType = animatable ? property->GetPropertyDataType() : nullptr;
-    KProperty* clone = CreatePropertyFromType(
-        property->GetPropertyName(),
-        animatable ? DataTypeToPropertyType(dataType) : property->GetPropertyType(), dataType, animatable,
-        property->IsUserProperty(), property->IsReferenceProperty() ? property->GetRefProperty() : nullptr);
-    if (clone)
+
+    // A reference is as animatable as what it refers to, and has no data type of its own.
+    const bool isReference = property->IsReferenceProperty();
+    const bool hasDataType = property->IsAnimatable() && !isReference;
+    KDataType* dataType = hasDataType ? property->GetPropertyDataType() : nullptr;
+    KPlugWatch watch(property);
+    KProperty* clone =
+        CreatePropertyFromType(property->GetPropertyName(),
+                               hasDataType ? DataTypeToPropertyType(dataType) : property->GetPropertyType(),
+                               dataType, property->IsAnimatable(), property->IsUserProperty(),
+                               isReference ? property->GetRefProperty() : nullptr);
+    if (clone && watch.IsAlive())
         clone->SetPropertyMinMax(property->GetPropertyMin(), property->GetPropertyMax());
     return clone;
 }
 
 void KObject::CloneUserProperties(KObject* source) {
     const int count = source ? source->GetUserPropertyCount() : 0;
-    for (int i = 0; i < count; ++i)
+    KPlugWatch watch(this, source);
+    for (int i = 0; i < count && watch.IsAlive(); ++i)
         CloneUserProperty(source->GetUserProperty(i));
 }
 
@@ -280,13 +312,14 @@ KProperty* KObject::GetUserReferencePropertyBasedOnOriginal(KProperty* original)
 // Transfers.
 
 void KObject::TransferPropertiesFrom(KObject& source, kPropertiesTransferType kinds) {
+    KPlugWatch watch(this, &source);
     if (kinds & kTransferStatic)
         TransferStaticPropertiesFrom(source);
-    if (kinds & kTransferConnections)
+    if ((kinds & kTransferConnections) && watch.IsAlive())
         TransferConnectionPropertiesFrom(source);
-    if (kinds & kCloneUser)
+    if ((kinds & kCloneUser) && watch.IsAlive())
         CloneUserProperties(&source);
-    if (kinds & kTransferUser)
+    if ((kinds & kTransferUser) && watch.IsAlive())
         TransferUserPropertiesFrom(source);
 }
 
@@ -294,7 +327,8 @@ void KObject::TransferPropertiesFrom(KObject& source, kPropertiesTransferType ki
 template <typename Copy> void KObject::TransferPlainPropertiesFrom(KObject& source, Copy copy) {
     if (&source == this || !Is(source.GetClassId()))
         return;
-    for (int i = 0; i < std::min(GetPropertyCount(), source.GetPropertyCount()); ++i) {
+    KPlugWatch watch(this, &source);
+    for (int i = 0; watch.IsAlive() && i < std::min(GetPropertyCount(), source.GetPropertyCount()); ++i) {
         KProperty* from = source.GetProperty(i);
         KProperty* to = GetProperty(i);
         if (from->IsAnimatable() || to->IsAnimatable())
@@ -317,7 +351,8 @@ void KObject::TransferConnectionPropertiesFrom(KObject& source) {
 void KObject::TransferUserPropertiesFrom(KObject& source) {
     if (&source == this || !Is(source.GetClassId()))
         return;
-    for (int i = 0; i < source.GetPropertyCount(); ++i) {
+    KPlugWatch watch(this, &source);
+    for (int i = 0; watch.IsAlive() && i < source.GetPropertyCount(); ++i) {
         KProperty* from = source.GetProperty(i);
         KProperty* to = from->IsUserProperty() ? FindPropertyByName(from->GetPropertyName()) : nullptr;
         if (to && to->IsUserProperty())

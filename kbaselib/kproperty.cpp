@@ -43,6 +43,8 @@ void KPropertyInfo::ReleaseName() {
 }
 
 void KPropertyInfo::SetName(const char* name) {
+    if (name == mName)
+        return;
     ReleaseName();
     mName = name;
 }
@@ -97,8 +99,8 @@ KProperty::~KProperty() {
 
 void KProperty::Destruct() {
     // A property that goes before its object must not stay on the object's list.
-    if (KObject* owner = mIsListed ? GetOwnerObject() : nullptr)
-        owner->PropertyRemoveFromList(this);
+    if (mListedIn)
+        mListedIn->PropertyRemoveFromList(this);
     KPlug::Destruct();
 }
 
@@ -110,12 +112,14 @@ void KProperty::ReleaseEnumStringList() {
 void KProperty::SetPropertyInfo(const char* name, KObject* owner, KPropertyAccessor getter,
                                 KPropertyAccessor setter) {
     owner->ConnectOwnedPlug(this);
-    mInfo.SetName(name);
+    SetPropertyInfo(name, mInfo.Type);
     mInfo.Getter = getter;
     mInfo.Setter = setter;
 }
 
 void KProperty::SetPropertyInfo(const char* name, kPropertyType type) {
+    if (mListedIn)
+        mListedIn->ForgetPropertyIndex();
     mInfo.SetName(name);
     mInfo.Type = type;
 }
@@ -128,11 +132,19 @@ void KProperty::InitDynamicProperty(KObject* owner, const char* name, KDataType*
     mInfo.ModifyFlag(KPropertyInfo::kUserProperty, isUser);
     mInfo.ModifyFlag(KPropertyInfo::kDynamic, true);
     mInfo.DataType = dataType;
-    if (referenceSource)
-        ConnectSrc(referenceSource);
+    if (!referenceSource)
+        return;
+
+    // Nobody may destroy what is still being made.
+    ModifyPlugFlags(kDeletable, false);
+    ConnectSrc(referenceSource);
+    ModifyPlugFlags(kDeletable, true);
 }
 
-void KProperty::AddToListOf(KObject* owner) { owner->PropertyAddToList(this); }
+void KProperty::AddToOwnerList() {
+    if (KObject* owner = GetOwnerObject())
+        owner->PropertyAddToList(this);
+}
 
 bool KProperty::SetPropertyReferenceSource(KProperty* source) { return ConnectSrc(source); }
 
@@ -187,8 +199,15 @@ KProperty* KProperty::CreateDynamicProperty(KObject* owner, const char* name, kP
         property = new KPropertyTemplate<Value>(owner, name, dataType, isUser, referenceSource, flags);
         return true;
     });
-    if (property)
-        property->SetPropertyType(type);
+    if (!property)
+        return nullptr;
+
+    // The owner may have ended when it heard of the reference.
+    if (!property->mListedIn) {
+        property->Destroy();
+        return nullptr;
+    }
+    property->SetPropertyType(type);
     return property;
 }
 
@@ -336,8 +355,9 @@ KProperty* KProperty::ClonePropertyTo(KObject* object) {
         name = name + " " + KString(i);
 
     const kPropertyType type = mInfo.Type == kPropertyCharptr ? kPropertyString : mInfo.Type;
+    KPlugWatch watch(this);
     KProperty* clone = CreateDynamicProperty(object, name, type, nullptr, IsUserProperty(), referred);
-    if (clone)
+    if (clone && watch.IsAlive())
         clone->SetPropertyMinMax(mInfo.Min, mInfo.Max);
     return clone;
 }

@@ -53,16 +53,24 @@ enum kPropertyFlag : std::uint32_t {
 /// bound to calls it, through exactly the signature that it came with.
 using KPropertyAccessor = void (KPlug::*)();
 
-/// Gives the text of an enumeration value, or null for a value it does not know.
-using KPropertyAsStringFunc = const char* (KPlug::*)(int);
-
-/// The getter, setter or text function of a class, in the form in which a property keeps it. A getter returns
-/// the value and takes nothing; a setter takes the value and returns nothing.
+/// The getter and setter of a class, in the form in which a property keeps them. A getter returns the value
+/// and takes nothing; a setter takes the value and returns nothing.
 template <typename Owner, typename Value> KPropertyAccessor KPropertyGetter(Value (Owner::*getter)()) {
     return std::bit_cast<KPropertyAccessor>(static_cast<Value (KPlug::*)()>(getter));
 }
 template <typename Owner, typename Value> KPropertyAccessor KPropertySetter(void (Owner::*setter)(Value)) {
     return std::bit_cast<KPropertyAccessor>(static_cast<void (KPlug::*)(Value)>(setter));
+}
+
+/// Gives the owner's text of an enumeration value, or null for a value it does not know.
+using KPropertyAsStringFunc = const char* (*)(KPlug& owner, int value);
+
+/// The text function of a class, whose argument may be the enumeration itself.
+template <auto Function> const char* KPropertyAsString(KPlug& owner, int value) {
+    const auto call = [&]<typename Owner, typename Value>(const char* (Owner::*function)(Value)) {
+        return (static_cast<Owner&>(owner).*function)(static_cast<Value>(value));
+    };
+    return call(Function);
 }
 
 /// The description that every property embeds. It changes silently; the property's own operations notify.
@@ -107,11 +115,9 @@ public:
     /// Keeps a copy; null or empty for none.
     void SetAllocatedLabel(const char* label);
 
-    /// The owner's operation that turns an enumeration value into text; null removes it.
+    /// The owner's operation that turns an enumeration value into text, as
+    /// KPropertyAsString<&Owner::Operation> gives it; null removes it.
     void SetAsStringFunc(KPropertyAsStringFunc function);
-    template <typename Owner> void SetAsStringFunc(const char* (Owner::*function)(int)) {
-        SetAsStringFunc(static_cast<KPropertyAsStringFunc>(function));
-    }
     KPropertyAsStringFunc GetAsStringFunc() const { return mAsStringFunc; }
 
     KDataType* DataType = nullptr;
@@ -263,19 +269,20 @@ public:
     virtual void CopyAnimationFrom(KProperty* source);
 
 protected:
-    void AddToListOf(KObject* owner);
+    void AddToOwnerList();
 
 private:
     friend class KObject;
 
+    bool IsStoredInDoubles() const;
     void NotifyAttributesChanged();
     void ReleaseEnumStringList();
     template <typename T> T Read(T value);
 
     KPropertyInfo mInfo;
     std::uint32_t mPropertyFlags = 0;
-    /// Kept by the owner: whether the property stands in its list.
-    bool mIsListed = false;
+    /// The object whose list the property stands in; written by that object.
+    KObject* mListedIn = nullptr;
 };
 
 /// 0 for a data type that no property type stands for, null for a property type without data type.

@@ -47,10 +47,10 @@ KPropertyObjectList* KPropertyObjectList::Create(KObject* owner, const char* nam
     auto* list = new KPropertyObjectList;
     list->InitDynamicProperty(owner, name, nullptr, false, nullptr, flags);
     list->SetContentSpec(contentValue, classId);
-    list->SetFilter(KPlug_GetFilter(classId), plugType);
+    list->SetFilter(list->GetFilter(), plugType);
     list->SetDirection(direction);
     list->SetPropertyType(kPropertyObject);
-    list->AddToListOf(owner);
+    list->AddToOwnerList();
     return list;
 }
 

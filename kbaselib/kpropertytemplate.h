@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kbaselib/kgematrix.h"
+#include "kbaselib/kobject.h"
 #include "kbaselib/kproperty.h"
 #include "kbaselib/ktime.h"
 
@@ -10,9 +11,12 @@
 namespace ozaplugins_200602_KBaselib {
 
 /// What differs between the value types: the type's number, how a new value starts, and what a copy of a
-/// value copies. Enumerations are kept as integers and have no number of their own.
+/// value copies. Enumerations are kept as integers and have no number of their own; they may get any number
+/// that a file holds, so each has to name int as its underlying type.
 template <typename T> struct KPropertyTraits {
+    static constexpr bool kTakesAnyNumber = requires { T{0}; };
     static_assert(std::is_enum_v<T> && sizeof(T) == sizeof(std::int32_t));
+    static_assert(kTakesAnyNumber, "declare the enumeration with ': int'");
     static constexpr kPropertyType kType = kPropertyUnknown;
     static T GetDefault() { return T(); }
     static void Copy(void* target, const void* source) { std::memcpy(target, source, sizeof(T)); }
@@ -58,6 +62,39 @@ template <> struct KPropertyTraits<KProperty*> : KPlainPropertyTraits<KProperty*
 /// The type's number; the argument only names the type.
 template <typename T> constexpr kPropertyType KPropertyGetType(const T*) { return KPropertyTraits<T>::kType; }
 
+/// Where a property keeps its value.
+template <typename T> class KPropertyStorage {
+public:
+    const T* Get() const { return &mValue; }
+    void Set(const void* value) { KPropertyTraits<T>::Copy(&mValue, value); }
+    static const KPlug* GetPlug(const void*) { return nullptr; }
+
+private:
+    T mValue = KPropertyTraits<T>::GetDefault();
+};
+
+/// A pointer to a plug is null from the plug's end on.
+template <typename T>
+requires std::is_base_of_v<KPlug, T>
+class KPropertyStorage<T*> {
+public:
+    T* const* Get() const {
+        if (!mHandle.IsValid())
+            mValue = nullptr;
+        return &mValue;
+    }
+    void Set(const void* value) {
+        mValue = *static_cast<T* const*>(value);
+        mHandle = HdlKPlug(mValue);
+    }
+    /// What a value given to the property points to.
+    static const KPlug* GetPlug(const void* value) { return *static_cast<T* const*>(value); }
+
+private:
+    mutable T* mValue = nullptr;
+    HdlKPlug mHandle;
+};
+
 /// The property that holds a value of type T: every value of the object model is read and written here.
 ///
 /// A bound getter computes the value, which the property then keeps as well; a bound setter receives new
@@ -65,6 +102,8 @@ template <typename T> constexpr kPropertyType KPropertyGetType(const T*) { retur
 /// differs.
 template <typename T> class KPropertyTemplate : public KProperty {
 public:
+    using ValueType = T;
+
     KPropertyTemplate() { SetPropertyType(KPropertyTraits<T>::kType); }
 
     /// A dynamic property, listed with its owner.
@@ -72,7 +111,7 @@ public:
                       KProperty* referenceSource, kPropertyFlag flags) {
         InitDynamicProperty(owner, name, dataType, isUser, referenceSource, flags);
         SetPropertyType(KPropertyTraits<T>::kType);
-        AddToListOf(owner);
+        AddToOwnerList();
     }
 
     /// Sets the type; the argument is not used.
@@ -101,13 +140,13 @@ public:
     KPropertyTemplate& operator=(const KPropertyTemplate& other) {
         const T value = other;
         SetData(&value);
-        KPropertyTraits<T>::Copy(&mValue, &value);
+        mStorage.Set(&value);
         return *this;
     }
 
     /// The value as the property keeps it, past getter, setter and notifications: what accessors work on.
-    const T& GetStoredValue() const { return mValue; }
-    void SetStoredValue(const T& value) { KPropertyTraits<T>::Copy(&mValue, &value); }
+    const T& GetStoredValue() const { return *mStorage.Get(); }
+    void SetStoredValue(const T& value) { mStorage.Set(&value); }
 
     void GetData(void* value, int index = 0, KEvaluateInfo* info = nullptr,
                  KWorldState* state = nullptr) override;
@@ -115,21 +154,24 @@ public:
                  KWorldState* state = nullptr) override;
 
 private:
-    T mValue = KPropertyTraits<T>::GetDefault();
+    KPropertyStorage<T> mStorage;
 };
 
 template <typename T> void KPropertyTemplate<T>::GetData(void* value, int, KEvaluateInfo*, KWorldState*) {
     const KPropertyAccessor getter = GetPropertyInfo()->Getter;
     if (getter && GetOwnerPlug()) {
         const T computed = (GetOwnerPlug()->*std::bit_cast<T (KPlug::*)()>(getter))();
-        KPropertyTraits<T>::Copy(&mValue, &computed);
+        mStorage.Set(&computed);
     }
-    KPropertyTraits<T>::Copy(value, &mValue);
+    KPropertyTraits<T>::Copy(value, mStorage.Get());
 }
 
 template <typename T>
 void KPropertyTemplate<T>::SetData(const void* value, int, KEvaluateInfo*, KWorldState*) {
-    PlugDataNotify(nullptr, kPlugValueBefore, this, value, &mValue, 0);
+    KPlugWatch watch(this, KPropertyStorage<T>::GetPlug(value));
+    PlugDataNotify(nullptr, kPlugValueBefore, this, value, mStorage.Get(), 0);
+    if (!watch.IsAlive())
+        return;
 
     const KPropertyAccessor setter = GetPropertyInfo()->Setter;
     if (setter && GetOwnerPlug()) {
@@ -137,10 +179,11 @@ void KPropertyTemplate<T>::SetData(const void* value, int, KEvaluateInfo*, KWorl
         KPropertyTraits<T>::Copy(&copy, value);
         (GetOwnerPlug()->*std::bit_cast<void (KPlug::*)(T)>(setter))(copy);
     } else {
-        KPropertyTraits<T>::Copy(&mValue, value);
+        mStorage.Set(value);
     }
 
-    PlugDataNotify(nullptr, kPlugValueAfter, this, value, nullptr, 0);
+    if (watch.IsAlive())
+        PlugDataNotify(nullptr, kPlugValueAfter, this, value, nullptr, 0);
 }
 
 } // namespace ozaplugins_200602_KBaselib

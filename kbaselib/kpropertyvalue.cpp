@@ -71,8 +71,13 @@ bool KProperty::SetDouble(double value) {
     }
 }
 
+/// Only such a value can move as it is: a text or a pointer read from doubles would be a wild one.
+bool KProperty::IsStoredInDoubles() const {
+    return IsVector() || (IsAnimatable() && mInfo.Type == kPropertyTime);
+}
+
 bool KProperty::AsDoubleBuffer(double* buffer) {
-    if (IsVector() || (IsAnimatable() && !IsNumeric())) {
+    if (IsStoredInDoubles()) {
         GetData(buffer);
         return true;
     }
@@ -85,7 +90,7 @@ bool KProperty::AsDoubleBuffer(double* buffer) {
 }
 
 bool KProperty::SetDoubleBuffer(const double* buffer) {
-    if (IsVector() || (IsAnimatable() && !IsNumeric())) {
+    if (IsStoredInDoubles()) {
         SetData(buffer);
         return true;
     }
@@ -188,7 +193,7 @@ KStringList* KProperty::GetEnumStringList(bool create) {
 
 const char* KProperty::GetValueAsString(int value) {
     if (!IsUserProperty() && mInfo.GetAsStringFunc())
-        return GetOwnerPlug() ? (GetOwnerPlug()->*mInfo.GetAsStringFunc())(value) : nullptr;
+        return GetOwnerPlug() ? mInfo.GetAsStringFunc()(*GetOwnerPlug(), value) : nullptr;
     KStringList* texts = mInfo.EnumStringList;
     return texts && value >= 0 && value < texts->GetCount() ? texts->GetStringAt(value) : nullptr;
 }
@@ -200,11 +205,13 @@ void KProperty::SetPropertyName(const char* name, bool validate) {
     KString newName = KPropertyInfo::GetFilteredName(name);
     if (validate)
         ValidatePropertyName(newName);
-    if (!PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), GetPropertyName(), 0))
+    KPlugWatch watch(this);
+    if (!PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), GetPropertyName(), 0) ||
+        !watch.IsAlive())
         return;
     mInfo.SetAllocatedName(newName);
-    if (KObject* owner = GetOwnerObject())
-        owner->ForgetPropertyIndex();
+    if (mListedIn)
+        mListedIn->ForgetPropertyIndex();
     PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), GetPropertyName(), 0);
 }
 
@@ -226,11 +233,12 @@ void KProperty::ValidatePropertyName(KString& name) {
     };
 
     // A taken name gets the next number behind its stem, or a first one behind a blank.
-    int number;
-    const int stemLength = kFindTrailingNumber(name, name.GetLen(), number);
+    int trailingNumber;
+    const int stemLength = kFindTrailingNumber(name, name.GetLen(), trailingNumber);
     const KString stem = stemLength < name.GetLen() ? name.Left(stemLength) : name + " ";
+    std::int64_t number = trailingNumber;
     while (isTaken())
-        name = stem + KString(++number);
+        name = stem + KNumberText::Integer(++number).ToChars();
 }
 
 } // namespace ozaplugins_200602_KBaselib

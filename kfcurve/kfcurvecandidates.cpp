@@ -5,7 +5,7 @@
 namespace ozaplugins_200602_KFCurve {
 
 float KFCurve::CandidateEvaluate(KTime time, int* last) {
-    if (mCandidateTime != time) {
+    if (!IsCandidate() || mCandidateTime != time) {
         mCandidateValue = Evaluate(time, last);
         mCandidateTime = time;
     }
@@ -204,6 +204,10 @@ void KFCurve::CandidateKeying::Flatten() {
     mNew.Left.Derivative = mNew.Right.Derivative = 0.0f;
     mNew.Left.Auto = mNew.Right.Auto = 100.0f;
 
+    // An existing key that keeps another interpolation has no tangent mode: the bits mean something else
+    // there.
+    if (GetKey(mNew).GetInterpolation() != kCurveCubic)
+        return;
     if (IsRequested(kTangeantAuto)) {
         mCurve.KeySetTangeantMode(mNew.Index, mTangeantMode | kTangeantBreak);
     } else if (IsRequested(kTangeantUser)) {

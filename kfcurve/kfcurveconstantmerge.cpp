@@ -65,6 +65,8 @@ void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, K
     KTime time = source->GetNextKeyTime(last, nullptr, true);
     if (time == last || time > stop)
         writeValues(start, [](KFCurve& curve, double value) { curve.SetValue(static_cast<float>(value)); });
+    else if (source->GetFirstKeyTime(nullptr, true) < start)
+        time = start; // within a step that the next key ends
 
     for (; time != last && time <= stop; time = source->GetNextKeyTime(last, nullptr, true)) {
         const SteppedKeys keys(*source, time);

@@ -1,6 +1,7 @@
 #include "kfcurve/kfcurvefidelity.h"
 
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurverebuild.h"
 
 #include <cmath>
 
@@ -101,11 +102,17 @@ void KFCURVE_IncreaseFidelity(KFCurveNode* sparse, KFCurveNode* dense, double to
         return;
     if (KFCurve* curve = sparse->FCurveGet()) {
         // Keys that are added on the way are passed as well, and the spans behind them refined again.
-        for (int i = 0; i + 1 < curve->KeyGetCount(); ++i)
-            KFCURVE_IncreaseFidelityRecursive(curve->KeyGetTime(i), curve->KeyGetTime(i + 1), curve,
-                                              dense->FCurveGet(), tolerance, subdivisions, breakTangent,
-                                              delta, slopeThreshold, syncSiblings, siblingCurves,
-                                              siblingReferences);
+        KFCurveRebuild rebuild(*curve);
+        const KFCurve& former = rebuild.GetFormer();
+        int i = 0;
+        for (int next = 1; next < former.KeyGetCount(); ++next) {
+            rebuild.RestoreKeys(next + 2);
+            for (; curve->KeyGetTime(i) < former.KeyGetTime(next); ++i)
+                KFCURVE_IncreaseFidelityRecursive(curve->KeyGetTime(i), curve->KeyGetTime(i + 1), curve,
+                                                  dense->FCurveGet(), tolerance, subdivisions, breakTangent,
+                                                  delta, slopeThreshold, syncSiblings, siblingCurves,
+                                                  siblingReferences);
+        }
         return;
     }
 

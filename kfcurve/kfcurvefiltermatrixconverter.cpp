@@ -105,6 +105,9 @@ public:
     /// False when one of the curves is missing.
     bool Find(const KFCurveNode& node);
 
+    /// From the first key to the last; false without any key.
+    bool GetTimeSpan(KTime& start, KTime& stop) const;
+
     Transform GetDefaults() const;
     void SetDefaults(const Transform& values);
     Transform Evaluate(KTime time);
@@ -113,12 +116,8 @@ public:
     /// Adds a key to each new curve, of the kind that the old curve has at that time.
     void AddKeys(KTime time, const Transform& values);
 
+    /// Puts the new curves in place of the old ones and of all their layers, which were sampled together.
     void Replace(bool withTranslation);
-
-    template <typename Visit> void VisitSources(const Visit& visit) const {
-        for (const Member& member : mMembers)
-            visit(*member.Source);
-    }
 
 private:
     static constexpr int kAxes = 3;
@@ -161,6 +160,14 @@ bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
     return true;
 }
 
+bool KFCurveFilterMatrixConverter::Animation::GetTimeSpan(KTime& start, KTime& stop) const {
+    start = kPlusInfinity;
+    stop = kMinusInfinity;
+    for (const KFCurveNode* part : mParts)
+        part->GetAnimationInterval(start, stop);
+    return start <= stop;
+}
+
 KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Animation::GetDefaults() const {
     Transform values;
     for (int i = 0; i < 3 * kAxes; ++i)
@@ -199,8 +206,11 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
 }
 
 void KFCurveFilterMatrixConverter::Animation::Replace(bool withTranslation) {
-    for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i)
+    for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i) {
+        mParts[i / kAxes]->LayerSet(nullptr, true);
+        mMembers[i].Node->LayerSet(nullptr, true);
         mMembers[i].Node->FCurveReplace(mMembers[i].Result.release());
+    }
 }
 
 // The filter.
@@ -276,7 +286,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
 
     Cell inverses = mDestination;
     inverses.InverseMatrices();
-    const Transform defaults = animation.GetDefaults();
+    const Transform defaults = hasKeys ? animation.GetDefaults() : animation.Evaluate(KTime());
     animation.SetDefaults(Convert(defaults, GetInDestOrder(defaults.R), inverses));
     if (hasKeys)
         ConvertKeys(animation, start, stop, inverses);
@@ -290,17 +300,8 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
 /// The part of the filter's span that has keys; false without any key.
 bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop,
                                                     const Animation& animation) const {
-    start = kPlusInfinity;
-    stop = kMinusInfinity;
-    animation.VisitSources([&](const KFCurve& curve) {
-        if (const int count = curve.KeyGetCount(); count > 0) {
-            start = std::min(start, curve.KeyGetTime(0));
-            stop = std::max(stop, curve.KeyGetTime(count - 1));
-        }
-    });
-    if (stop < start)
+    if (!animation.GetTimeSpan(start, stop))
         return false;
-
     start = std::max(start, GetStartTime());
     stop = std::min(stop, GetStopTime());
     if (mResamplingOnFrameRateMultiple && mResamplingPeriod > KTime(0))

@@ -42,9 +42,9 @@ bool KFCurveFilterResample::Apply(KFCurve& curve) {
         if (stop == kPlusInfinity)
             stop = curve.KeyGetTime(count - 1);
     }
-    if (mKeysOnFrame && start != kMinusInfinity)
+    if (mKeysOnFrame)
         start = KFCurveUtils::GetFirstFrame(start, mPeriod);
-    if (stop <= start || GetSampleCount(start, stop, mPeriod) == 0)
+    if (start == kMinusInfinity || stop <= start || GetSampleCount(start, stop, mPeriod) == 0)
         return Fail(eBadInterval);
 
     const std::unique_ptr<KFCurve> source(curve.Copy()), samples(KFCurveCreate());

@@ -10,6 +10,28 @@ using namespace ozaplugins_200602_KBaselib;
 
 K_DEFINE_CLASS(KFCurveFilterTimeShiftAndScale, KFCurveFilter)
 
+namespace {
+
+/// Scales the slopes that a key stores: that of the curve behind it, and that with which it arrives at the next
+/// key. Automatic and TCB tangents have other values in their place, which hold for all key distances.
+void ScaleSlopes(KFCurve& curve, int index, double factor) {
+    const KFCurveKey& key = *curve.KeyGetPtr(index);
+    const auto scale = [&](EKFCurveDataIndex word) {
+        curve.KeySetDataFloat(index, word, static_cast<float>(factor * key.GetDataFloat(word)));
+    };
+    if (key.HasUserSlopes())
+        scale(eKFCurveRightWord);
+
+    // A cubic key reads the arriving slope in its own way; any other key reads it as the key before it does.
+    const bool isNextCubic =
+        index + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(index + 1) == kCurveCubic;
+    const KFCurveKey& reader = isNextCubic ? *curve.KeyGetPtr(index + 1) : key;
+    if (reader.HasUserSlopes() && !key.IsCubicWith(kTangeantTCB))
+        scale(eKFCurveNextLeftWord);
+}
+
+} // namespace
+
 KFCurveFilterTimeShiftAndScale::KFCurveFilterTimeShiftAndScale() : KFCurveFilter("TimeShiftAndScaleFilter") {}
 
 KTime KFCurveFilterTimeShiftAndScale::GetNewTime(KTime time) const {
@@ -38,7 +60,7 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve) {
         curve.KeySetTime(i, i > 0 ? std::max(time, curve.KeyGetTime(i - 1) + KTime(1)) : time);
         // Slopes are those of a second.
         if (IsScaling())
-            curve.KeyMultTangeant(i, static_cast<float>(1.0 / mScale));
+            ScaleSlopes(curve, i, 1.0 / mScale);
     }
     return true;
 }

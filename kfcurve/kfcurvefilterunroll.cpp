@@ -41,13 +41,13 @@ bool KFCurveFilterUnroll::Apply(KFCurve** curves, int count) {
 bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
     if (!node || !KFCurveRotationCurves(*node))
         return Fail(eNeedRotation, kNeedRotationMessage);
-    if (node->KeyGetCount(false) == 0)
-        return Fail(eNoKey, "Unroll Filter, No key to be filtered.");
 
     const KFCurveRotationCurves curves(*node);
     KFCurveRotationKeys keys(curves);
     if (!keys.CopyFrom(curves, true))
         return Fail(eUnexpected);
+    if (keys.GetCount() == 0)
+        return Fail(eNoKey, "Unroll Filter, No key to be filtered.");
     const int first = GetStartKey(keys.GetCurve());
     const int last = GetStopKey(keys.GetCurve());
 

@@ -18,7 +18,7 @@ constexpr int kSphericalOrder = 12;
 
 KFCurveLayerRule GetRule(const KFCurveNode* node) {
     const int valueCount = std::max(node->GetValueCount(), node->GetCount());
-    return {node->GetLayerType(), std::min(valueCount, kMaxValues), 0};
+    return {node->GetLayerType(), std::min(valueCount, kMaxValues), node->GetRotationOrder()};
 }
 
 /// The layers of a list, laid over values that change nothing.

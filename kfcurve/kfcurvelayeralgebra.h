@@ -40,7 +40,8 @@ const int* GetEulerAxes(int rotationOrder);
 /// KVNGetContinuousRotation for a node's rotation order. Spherical angles have no other form and stay.
 bool GetContinuousAngles(double* result, const double* rotation, const double* reference, int rotationOrder);
 
-// The same arithmetic with a node's layer type and number of values, and angles always in the order XYZ.
+// The same arithmetic with a node's layer type, number of values and rotation order. The forms for one layer
+// type leave the node's aside; that for angles has them in the order XYZ.
 
 void AddValuesAlongLayerType(KFCurveNode* layer, double* out, double* base, double* value);
 void AddValuesAlongLayerType_KFCL_ADD(KFCurveNode* layer, double* out, double* base, double* value);

@@ -524,6 +524,8 @@ private:
     bool HasMemberCurves(int count) const;
     /// The number of values that GeneralEvaluate writes.
     int GetTotalCount() const;
+    /// Not with too many values, nor above a quaternion, whose angles say nothing of a layer's components.
+    bool CanHoldCandidate() const;
 
     double* EvaluateChildren(double* values, KTime time, int* keyIndexHint, bool candidate);
     double* EvaluateWithLayers(double* values, KTime time, int* keyIndexHint, bool candidate);

@@ -134,24 +134,26 @@ double* KFCurveNode::CandidateSet(KTime time, double* values, int layerId, int) 
 }
 
 void KFCurveNode::SetTotalCandidate(KTime time, const double* values) {
-    const int count = GetTotalCount();
-    if (count > kMaxLayeredValues)
+    if (!CanHoldCandidate())
         return;
     mCandidateState = eTotalCandidate;
     mCandidateTime = time;
-    std::copy_n(values, count, mCandidateValues);
+    std::copy_n(values, GetTotalCount(), mCandidateValues);
 }
 
 /// A channel that has no key in any layer takes its part of the total at once, as a default value. The curve
 /// of a node with parent is a channel of that.
 void KFCurveNode::SetUnanimatedChannels(KTime time, const double* total, int layerId) {
-    if (GetValueCount() > kMaxLayeredValues)
+    if (!CanHoldCandidate())
         return;
     const bool hasOwnChannel = mCurve && !mParent && KeyGetCount(true) == 0;
-    bool isUnanimated[kMaxLayeredValues] = {};
-    for (int i = 0; i < std::min(GetCount(), kMaxLayeredValues); ++i)
-        isUnanimated[i] = mChildren[i]->mCurve && KeyGetCountOnChild(i) == 0;
-    if (!hasOwnChannel && std::ranges::find(isUnanimated, true) == std::end(isUnanimated))
+    const auto isUnanimated = [this](int child) {
+        return mChildren[child]->mCurve && KeyGetCountOnChild(child) == 0;
+    };
+    int child = 0;
+    while (child < GetCount() && !isUnanimated(child))
+        ++child;
+    if (!hasOwnChannel && child == GetCount())
         return;
 
     double values[kMaxLayeredValues] = {};
@@ -167,9 +169,12 @@ void KFCurveNode::SetUnanimatedChannels(KTime time, const double* total, int lay
     };
     if (hasOwnChannel)
         setDefault(layer->mCurve, values[0]);
-    for (int i = 0; i < std::min(layer->GetCount(), kMaxLayeredValues); ++i)
-        if (isUnanimated[i])
-            setDefault(layer->mChildren[i]->mCurve, values[i + (mCurve ? 1 : 0)]);
+    const double* value = mCurve ? values + 1 : values;
+    for (int i = 0; i < std::min(GetCount(), layer->GetCount()); ++i) {
+        if (isUnanimated(i))
+            setDefault(layer->mChildren[i]->mCurve, *value);
+        value += mChildren[i]->GetValueCount();
+    }
 }
 
 double* KFCurveNode::CandidateGet(double* values, int) const {
@@ -183,7 +188,7 @@ void KFCurveNode::CandidateGetTotalCandidate(double* values, KTime& time) const 
 }
 
 void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId) {
-    if (mLayerId != 0 || !IsCandidate() || mLayerCandidateState != eTotalCandidate)
+    if (mLayerId != 0 || !IsCandidate() || mLayerCandidateState != eTotalCandidate || !CanHoldCandidate())
         return;
     double values[kMaxLayeredValues] = {};
     layerId = GetCorrectLayerID(layerId);
@@ -200,27 +205,32 @@ double* KFCurveNode::CandidateSetSpecificLayer(KTime time, double* values, int l
 }
 
 double* KFCurveNode::SetLayerCandidate(KTime time, double* values, int layerId) {
-    // The total is no longer what was proposed.
-    mLayerCandidateState = mCandidateState = eNoTotalCandidate;
-
-    if (mLayerId == layerId) {
-        if (mCurve) {
-            mCurve->CandidateSet(time, *values);
-            if (mCurve->KeyGetCount() == 0)
-                mCurve->SetValue(static_cast<float>(*values));
-            ++values;
-        }
-        for (KFCurveNode* child : mChildren)
-            values = child->SetLayerCandidate(child->GetWarpedTime(time, true), values, child->mLayerId);
-        return values;
+    KFCurveNode* layer = this;
+    for (;;) {
+        // On the whole way, the total is no longer what was proposed.
+        layer->mLayerCandidateState = layer->mCandidateState = eNoTotalCandidate;
+        if (layer->mLayerId >= layerId)
+            break;
+        if (!layer->mNextLayer || layer->mNextLayer->mLayerId > layerId)
+            layer->LayerInsert(layerId);
+        layer = layer->mNextLayer;
+        if (!layer)
+            return values;
+        time = layer->GetWarpedTime(time, true);
     }
-    if (mLayerId > layerId)
+    // Files may give a layer another shape than its node has.
+    if (layer->mLayerId != layerId || layer->GetValueCount() != GetValueCount())
         return values;
-    if (!mNextLayer || mNextLayer->mLayerId > layerId)
-        LayerInsert(layerId);
-    const bool hasLayer = mNextLayer && mNextLayer->mLayerId <= layerId;
-    return hasLayer ? mNextLayer->SetLayerCandidate(mNextLayer->GetWarpedTime(time, true), values, layerId)
-                    : values;
+
+    if (KFCurve* curve = layer->mCurve) {
+        curve->CandidateSet(time, *values);
+        if (curve->KeyGetCount() == 0)
+            curve->SetValue(static_cast<float>(*values));
+        ++values;
+    }
+    for (KFCurveNode* child : layer->mChildren)
+        values = child->SetLayerCandidate(child->GetWarpedTime(time, true), values, child->mLayerId);
+    return values;
 }
 
 double* KFCurveNode::CandidateGetSpecificLayer(double* values, KTime& time, int layerId) {
@@ -341,12 +351,12 @@ void KFCurveNode::EvaluateCurvesAfterLayerRecursiveQuat(KgeQuaternion& rotation,
 bool KFCurveNode::CandidateKey(int* keyIndexHint, int layerId, const bool* channels, bool keyNeutral,
                                int interpolation, int tangeantMode, int continuity, bool overrideKey,
                                KTime time, double tolerance) {
-    if (GetValueCount() > kMaxLayeredValues)
+    if (!CanHoldCandidate())
         return false;
     layerId = GetCorrectLayerID(layerId);
 
     // The candidate's own time has gone through the time warp when it was set.
-    KTime keyTime = mCandidateTime;
+    KTime keyTime = IsCandidate() ? mCandidateTime : kPlusInfinity;
     if (time != kPlusInfinity) {
         keyTime = mObjectLayer->GetWarpedTime(time, true);
         if (IsCandidate()) {
@@ -362,9 +372,9 @@ bool KFCurveNode::CandidateKey(int* keyIndexHint, int layerId, const bool* chann
         else
             SolveLayer(values, mCandidateValues, keyTime, layerId, keyIndexHint);
         FitToLayer(values, keyTime, layerId, keyNeutral);
-        SetLayerCandidate(keyTime, values, layerId);
-        CandidateKeySpecificLayer(keyIndexHint, layerId, channels, interpolation, tangeantMode, continuity,
-                                  overrideKey, keyTime, tolerance);
+        if (SetLayerCandidate(keyTime, values, layerId) != values)
+            CandidateKeySpecificLayer(keyIndexHint, layerId, channels, interpolation, tangeantMode,
+                                      continuity, overrideKey, keyTime, tolerance);
     }
     return mObjectLayer->CandidateClear(0, true);
 }
@@ -372,12 +382,15 @@ bool KFCurveNode::CandidateKey(int* keyIndexHint, int layerId, const bool* chann
 /// Values that were proposed for the layer itself take the place of those that follow from a total. Angles
 /// stay next to those that the layer has now.
 void KFCurveNode::FitToLayer(double* values, KTime time, int layerId, bool keyNeutral) {
+    KFCurveNode* layer = LayerGet(layerId);
+    if (!layer || layer->GetValueCount() != GetValueCount())
+        return;
     const bool isFromTotal = mLayerCandidateState != eNoTotalCandidate;
     if (!isFromTotal && !keyNeutral) {
-        CandidateEvaluateSpecificLayer(values, time, layerId);
-    } else if (isFromTotal && mLayerType == KFCL_EULER_XYZ && HasMemberCurves(3) && LayerGet(layerId)) {
-        double present[kMaxLayeredValues] = {};
-        EvaluateSpecificLayer(present, time, layerId);
+        layer->EvaluateOwnLayer(values, time, nullptr, true);
+    } else if (isFromTotal && mLayerType == KFCL_EULER_XYZ && HasMemberCurves(3)) {
+        double present[kMaxLayeredValues];
+        layer->EvaluateOwnLayer(present, time, nullptr, false);
         GetContinuousAngles(values, values, present, mRotationOrder);
     }
 }

@@ -242,6 +242,10 @@ int KFCurveNode::GetTotalCount() const {
     return count;
 }
 
+bool KFCurveNode::CanHoldCandidate() const {
+    return IsQuaternion() || (GetValueCount() <= kMaxLayeredValues && GetValueCount() == GetTotalCount());
+}
+
 void KFCurveNode::GetZeroValues(double* values) const {
     const int count = mLayerType == KFCL_QUAT ? 4 : std::max(GetValueCount(), GetCount());
     if (mLayerType < 0 || mLayerType > KFCL_QUAT)
@@ -317,15 +321,16 @@ double* KFCurveNode::EvaluateWithLayers(double* values, KTime time, int* keyInde
             candidate ? mCurve->CandidateEvaluate(time, keyIndexHint) : mCurve->Evaluate(time, keyIndexHint);
     end = mLayerType == KFCL_EULER_XYZ ? RotationNodeEvaluate(end, time, keyIndexHint, candidate)
                                        : EvaluateChildren(end, time, keyIndexHint, candidate);
-    if (!mNextLayer)
-        return end;
 
     // Files may give layers another shape than their node has; those take no part.
     const auto count = static_cast<int>(end - values);
+    KFCurveNode* next = mNextLayer;
+    while (next && next->GetValueCount() != count)
+        next = next->mNextLayer;
     const int neededCount = mLayerType == KFCL_QUAT ? 4 : mLayerType == KFCL_EULER_XYZ ? 3 : count;
-    if (count == neededCount && count <= kMaxLayeredValues && mNextLayer->GetValueCount() == count) {
+    if (next && count == neededCount && count <= kMaxLayeredValues) {
         double above[kMaxLayeredValues] = {};
-        mNextLayer->EvaluateWithLayers(above, mNextLayer->GetWarpedTime(time, candidate), nullptr, candidate);
+        next->EvaluateWithLayers(above, next->GetWarpedTime(time, candidate), nullptr, candidate);
         KFCurveLayerRule{mLayerType, count, mRotationOrder}.Compose(values, values, above);
     }
     return end;

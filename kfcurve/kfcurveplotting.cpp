@@ -4,6 +4,7 @@
 #include "kfcurve/kfcurvefidelity.h"
 #include "kfcurve/kfcurveplottedvalues.h"
 
+#include <cmath>
 #include <memory>
 
 namespace ozaplugins_200602_KFCurve {
@@ -145,7 +146,24 @@ void Sample(KFCurveNode& dense, KFCurveNode* sparse, PlottedValue& value, Sample
     }
 }
 
-void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, const KSmartPlotOptions& options) {
+/// Gives a value a last key at the stop when it still changes behind its last source key: the next one may
+/// lie behind the stop, and in layers an angle depends on the keys of the others too.
+void ContinueToStop(KFCurve& sparse, const KFCurve& dense, KTime stop, double tolerance) {
+    const int last = sparse.KeyGetCount() - 1;
+    const KTime lastTime = sparse.KeyGetTime(last);
+    const double lastValue = sparse.KeyGetValue(last);
+    bool changes = false;
+    for (int i = dense.KeyFindAtOrAfter(lastTime); !changes && i < dense.KeyGetCount(); ++i)
+        changes = std::abs(dense.KeyGetValue(i) - lastValue) > tolerance;
+    if (changes && lastTime < stop)
+        sparse.KeyAppendFast(stop, dense.Evaluate(stop));
+}
+
+void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, KTime stop, const KSmartPlotOptions& options) {
+    if (options.increaseFidelity)
+        for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
+            ContinueToStop(*GetValueCurve(sparse, i), *GetValueCurve(dense, i), stop,
+                           options.fidelityTolerance);
     if (options.breakTangents)
         KFCURVE_BreakTangents(&sparse, &dense, options.keyTimeTolerance, options.slopeThreshold);
     if (options.increaseFidelity)
@@ -253,7 +271,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         PlotOwner sparse = isSmart ? CreateEmptyPlot(*node) : nullptr;
         Sample(*plot, sparse.get(), value, times, stop, !source && plot->GetLayerType() == KFCL_EULER_XYZ);
         if (isSmart)
-            FollowDensePlot(*sparse, *plot, *options);
+            FollowDensePlot(*sparse, *plot, stop, *options);
         if (isSmart && !options->keepDensePlot)
             plot = std::move(sparse);
     }

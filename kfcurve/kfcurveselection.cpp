@@ -84,9 +84,9 @@ bool KFCurve::ReachesNeighbour(int index, KTime time) const {
 }
 
 int KFCurve::MovePastNeighbour(int index, KTime time, float deltaValue) {
-    // A key whose time is taken lands a little later.
+    // A key whose time is taken by another lands a little later.
     int next = KeyFindAtOrAfter(time);
-    while (IsKeyAt(next, time) && time < kPlusInfinity) {
+    while (IsKeyAt(next, time) && next != index && time < kPlusInfinity) {
         time = AddSaturated(time, gsTimeEpsilon);
         next = KeyFindAtOrAfter(time);
     }

@@ -256,7 +256,10 @@ KTime KFCurve::ReplaceSpan(const SpanReplacement& replacement) {
     const KTime afterSpan = AddSaturated(spanStop, kOneTick);
     const float arrivingSlope = EvaluateLeftDerivative(spanStart);
     const float leavingSlope = EvaluateRightDerivative(spanStop);
-    const KFCurveTangeantInfo nextLeft = GetArrivingTangeant(KeyFindAtOrAfter(afterSpan));
+    // The last key of the source may lie beyond the span.
+    const KTime lastTime = std::max(spanStop, AddSaturated(stop, replacement.Offset));
+    const KFCurveTangeantInfo nextLeft =
+        GetArrivingTangeant(KeyFindAtOrAfter(AddSaturated(lastTime, kOneTick)));
     Delete(replacement.ForQuaternion ? spanStart : AddSaturated(spanStart, kOneTickBack), afterSpan);
     const int lastAdded = AddChangedKeys(replacement, start, stop);
     if (lastAdded >= 0)

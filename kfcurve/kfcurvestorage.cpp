@@ -39,7 +39,8 @@ private:
     void WriteAuto(int index);
     void WriteAutoForVersionFive(int index);
     bool StaysAutoInVersionFive(int index) const;
-    float GetNextLeftWordForVersionFive(int index, bool hasSlopes) const;
+    bool IsFollowedBySlopesInVersionFive(int index) const;
+    float GetNextLeftWordForVersionFive(int index) const;
     void WriteSlopes(char letter, float leavingSlope, float arrivingSlope, const KFCurveKey& key);
     void WriteWeights(const KFCurveKey& key);
 
@@ -70,8 +71,7 @@ void KeyWriter::WriteTangeants(int index) {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
     const float rightWord = key.GetDataFloat(eKFCurveRightWord);
     const auto getNextLeftWord = [&] {
-        return mVersionFive ? GetNextLeftWordForVersionFive(index, true)
-                            : key.GetDataFloat(eKFCurveNextLeftWord);
+        return mVersionFive ? GetNextLeftWordForVersionFive(index) : key.GetDataFloat(eKFCurveNextLeftWord);
     };
     switch (key.GetTangeantMode()) {
     case kTangeantAuto:
@@ -107,40 +107,38 @@ void KeyWriter::WriteAuto(int index) {
     mOza.FieldWriteCH(key.GetTangeantMode(true) & kTangeantClamp ? 'c' : 'n');
 }
 
-// Version five knows neither clamping nor auto amounts that differ from 0: such keys are written with the
-// slopes that they have.
+// Version five knows no auto amounts that differ from 0: such keys are written with the slopes that they
+// have.
 
 bool KeyWriter::StaysAutoInVersionFive(int index) const {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
-    if (!key.IsCubicWith(kTangeantAuto) || key.GetDataFloat(eKFCurveRightWord) != 0.0f)
-        return false;
-    bool isFlatLeft, isFlatRight;
-    mCurve.IsClamped(index, isFlatLeft, isFlatRight);
-    if (isFlatLeft || isFlatRight || mCurve.KeyIsLeftTangeantWeighted(index))
-        return false;
-    return index == 0 || mCurve.KeyGetPtr(index - 1)->IsCubicWith(kTangeantTCB) ||
-           mCurve.KeyGetDataFloat(index - 1, eKFCurveNextLeftWord) == 0.0f;
+    return key.IsCubicWith(kTangeantAuto) && key.GetDataFloat(eKFCurveRightWord) == 0.0f &&
+           !mCurve.KeyIsLeftTangeantWeighted(index) &&
+           (index == 0 || mCurve.KeyGetDataFloat(index - 1, eKFCurveNextLeftWord) == 0.0f);
 }
 
-/// The next-left word as the next key will read it: by its own form if it is cubic, else by this key's.
-float KeyWriter::GetNextLeftWordForVersionFive(int index, bool hasSlopes) const {
-    if (index == mCurve.KeyGetCount() - 1)
-        return 0.0f;
-    if (mCurve.KeyGetInterpolation(index + 1) == kCurveCubic)
-        hasSlopes = !StaysAutoInVersionFive(index + 1);
-    return hasSlopes ? mCurve.KeyGetLeftDerivative(index + 1)
-                     : mCurve.KeyGetDataFloat(index, eKFCurveNextLeftWord);
+/// Whether the next key will read the next-left word as a slope.
+bool KeyWriter::IsFollowedBySlopesInVersionFive(int index) const {
+    return index < mCurve.KeyGetCount() - 1 &&
+           mCurve.KeyGetPtr(index + 1)->IsCubicWith(kTangeantAuto | kTangeantUser) &&
+           !StaysAutoInVersionFive(index + 1);
+}
+
+float KeyWriter::GetNextLeftWordForVersionFive(int index) const {
+    return IsFollowedBySlopesInVersionFive(index) ? mCurve.KeyGetLeftDerivative(index + 1)
+                                                  : mCurve.KeyGetDataFloat(index, eKFCurveNextLeftWord);
 }
 
 void KeyWriter::WriteAutoForVersionFive(int index) {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
     if (!StaysAutoInVersionFive(index)) {
+        const bool hasNextSlope = index < mCurve.KeyGetCount() - 1 && !StaysAutoInVersionFive(index + 1);
         WriteSlopes(key.GetBreak() ? 'b' : 's', mCurve.KeyGetRightDerivative(index),
-                    GetNextLeftWordForVersionFive(index, true), key);
+                    hasNextSlope ? mCurve.KeyGetLeftDerivative(index + 1) : 0.0f, key);
         return;
     }
-    const float nextLeftWord = GetNextLeftWordForVersionFive(index, false);
-    if (nextLeftWord == 0.0f && key.GetTangeantWeightMode() == 0) {
+    const float nextLeftWord = GetNextLeftWordForVersionFive(index);
+    if (nextLeftWord == 0.0f && key.GetTangeantWeightMode() == 0 && !IsFollowedBySlopesInVersionFive(index)) {
         mOza.FieldWriteCH('a');
         return;
     }
@@ -260,7 +258,9 @@ private:
 };
 
 void KFCurve::KeyReader::ReadKeys(int keyCount) {
+    // The callbacks that heard of the new default value may have added keys.
     KFCurveModification modification(mCurve);
+    mCurve.KeyClear();
     mTimeType = mOza.FieldReadGetType();
 
     // A key has three values at least, so a larger count is a damaged one.

@@ -303,10 +303,10 @@ void IOzaObject::AddToCleanupCallback(KObject* object) {
 }
 
 void IOzaObject::DoCleanupCallback() {
-    // The calls may add objects, which are not called, or destroy some.
-    const int count = mCleanupObjects.GetCount();
-    for (int i = 0; i < count; ++i)
-        RetrieveObject(mCleanupObjects[i].Get(), IOzaStorable::kModeCleanup);
+    // The calls may change the list, or destroy objects that it names.
+    const KArrayTemplate<HdlKObject> objects = mCleanupObjects;
+    for (const HdlKObject& object : objects)
+        RetrieveObject(object.Get(), IOzaStorable::kModeCleanup);
 }
 
 bool IOzaObject::FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder,

@@ -142,12 +142,10 @@ struct PropertyEntry {
     kPropertyType Type;
 };
 
-/// Null for a type that is not known here, and for a new property without owner.
+/// Null for a new property that has no owner or is of a type that is not known here.
 KProperty* FindOrCreateProperty(KCharPtrSet& known, KObject* owner, const PropertyEntry& entry) {
-    if (entry.Type == kPropertyUnknown)
-        return nullptr;
     auto* property = reinterpret_cast<KProperty*>(known.Get(entry.Name));
-    if (property || !owner)
+    if (property || !owner || entry.Type == kPropertyUnknown)
         return property;
 
     const auto create = [&](bool animatable) {
@@ -195,6 +193,9 @@ void ReadUserDetails(KOza& file, KProperty& property) {
 void ReadEntry(KOza& file, KProperty& property, const PropertyEntry& entry) {
     if (entry.Has(kAnimated))
         property.ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    // Where a value of unknown type ends, and the details begin, nobody can tell.
+    if (entry.Type == kPropertyUnknown)
+        return;
     ReadValue(file, property, kCodecs[entry.Type]);
     if (entry.Has(kUser))
         ReadUserDetails(file, property);

@@ -38,7 +38,9 @@ constexpr int kVersion5 = 5800;
 
 } // namespace
 
-KOza::KOza() : mEmbeddedNames(16), mError(sErrorTable, static_cast<int>(std::size(sErrorTable))) {}
+KOza::KOza() : mError(sErrorTable, static_cast<int>(std::size(sErrorTable))) {
+    mEmbeddedNames.SetCaseSensitive(true);
+}
 
 KOza::~KOza() { KOza::ProjectClose(); }
 
@@ -234,6 +236,7 @@ void KOza::ProjectClear() {
     mOpenedPath.Empty();
     mEmbeddedPath.Empty();
     mEmbeddedNames.Clear();
+    mEmbeddedNamesInAnyCase.Clear();
 }
 
 void KOza::ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision) {

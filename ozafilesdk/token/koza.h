@@ -446,8 +446,12 @@ private:
     bool mPasswordPresent = false;
     KString mPassword;
 
-    // The sources and targets of the embedded files of this project, and the path that was asked for last.
+    // The sources and targets of the embedded files of this project, exactly as named and, for those that are
+    // extracted, in any letter case.
     KCharPtrSet mEmbeddedNames;
+    KCharPtrSet mEmbeddedNamesInAnyCase;
+
+    // The path that was asked for last.
     KString mEmbeddedPath;
 
     // The parsed main section stays for opening it again.

@@ -20,6 +20,19 @@ namespace {
 /// the address of the path where its content lies, which is another of the names.
 constexpr std::uintptr_t kTaken = 1;
 
+/// The path where the content of a source lies; null when it was not extracted.
+const char* GetPlace(const KCharPtrSet& names, const char* fileName) {
+    const std::uintptr_t place = names.Get(fileName);
+    return place != kTaken ? reinterpret_cast<const char*>(place) : nullptr;
+}
+
+/// Null when no memory is left.
+KCharPtrSet::Pair* FindOrAdd(KCharPtrSet& names, const char* name) {
+    if (!names.FindEqual(name))
+        names.Add(name, kTaken);
+    return names.FindEqual(name);
+}
+
 /// The size of a file that can be embedded, else -1. Directories can be opened too, and devices may never
 /// end.
 int GetContentSize(const char* path) {
@@ -105,10 +118,12 @@ bool KOza::FieldWriteEmbeddedFile(const KString& fileName, const KString& otherN
 bool KOza::FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder,
                                  bool* created) {
     bool written = false;
-    const KCharPtrSet::Pair* known = mEmbeddedNames.FindEqual(fileName);
-    const KString path = known && known->Value != kTaken
-                             ? KString(reinterpret_cast<const char*>(known->Value))
-                             : ExtractEmbeddedFile(fileName, relativeName, mediaFolder, written);
+    const char* place = GetPlace(mEmbeddedNames, fileName);
+    // Some writers embed only one of the sources whose names differ in nothing but letter case.
+    if (!place && FieldReadGetRemain() == 0)
+        place = GetPlace(mEmbeddedNamesInAnyCase, fileName);
+    const KString path =
+        place ? KString(place) : ExtractEmbeddedFile(fileName, relativeName, mediaFolder, written);
     if (created)
         *created = written;
     if (path.IsEmpty())
@@ -152,17 +167,18 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     return path;
 }
 
-/// A path in the folder, or in a numbered one inside, that no embedded file has yet. The folders are created.
+/// A path in the folder, or in a numbered one inside, that no embedded file has yet, not even in another
+/// letter case: the folder may stand on a disk that takes no notice of it. The folders are created.
 KString KOza::GetUnusedEmbeddedName(const KString& folder, const KString& name) const {
     const char last = folder[folder.GetLen() - 1];
     const KString start = last == '/' || last == '\\' ? folder : folder + "/";
     KDir().Create(start);
-    if (!mEmbeddedNames.FindEqual(start + name))
+    if (!mEmbeddedNamesInAnyCase.FindEqual(start + name))
         return start + name;
 
     // Numbers are taken in order: the first free one lies between a taken and a free one.
     const auto isTaken = [&](int number) {
-        return mEmbeddedNames.FindEqual(start + number + "/" + name) != nullptr;
+        return mEmbeddedNamesInAnyCase.FindEqual(start + number + "/" + name) != nullptr;
     };
     int taken = 0;
     int free = 1;
@@ -178,16 +194,13 @@ KString KOza::GetUnusedEmbeddedName(const KString& folder, const KString& name) 
 
 /// Notes where the content of a source lies, for the fields that only name it.
 void KOza::SetEmbeddedPlace(const KString& fileName, const KString& path) {
-    if (!mEmbeddedNames.FindEqual(path))
-        mEmbeddedNames.Add(path, kTaken);
-    const KCharPtrSet::Pair* place = mEmbeddedNames.FindEqual(path);
-    if (!place)
-        return;
-    const auto address = reinterpret_cast<std::uintptr_t>(place->Key);
-    if (KCharPtrSet::Pair* source = mEmbeddedNames.FindEqual(fileName))
-        source->Value = address;
-    else
-        mEmbeddedNames.Add(fileName, address);
+    FindOrAdd(mEmbeddedNamesInAnyCase, path);
+    const KCharPtrSet::Pair* place = FindOrAdd(mEmbeddedNames, path);
+    for (KCharPtrSet* names : {&mEmbeddedNames, &mEmbeddedNamesInAnyCase}) {
+        KCharPtrSet::Pair* source = FindOrAdd(*names, fileName);
+        if (place && source)
+            source->Value = reinterpret_cast<std::uintptr_t>(place->Key);
+    }
 }
 
 } // namespace ozaplugins_200602

@@ -22,16 +22,18 @@ namespace {
 volatile std::size_t gTextLength;
 bool gMediaWritten;
 
-/// Where embedded files go.
+/// Where embedded files go. The folder lives as long as the program.
 const std::string& GetMediaFolder() {
-    static const std::string folder = [] {
-        std::string path = "/tmp/ozafuzzXXXXXX";
-        if (!mkdtemp(path.data()))
-            std::abort();
-        std::atexit([] { std::filesystem::remove_all(GetMediaFolder()); });
-        return path;
-    }();
-    return folder;
+    static const struct Folder {
+        Folder() {
+            if (!mkdtemp(Path.data()))
+                std::abort();
+        }
+        ~Folder() { std::filesystem::remove_all(Path); }
+
+        std::string Path = std::filesystem::temp_directory_path() / "ozafuzzXXXXXX";
+    } folder;
+    return folder.Path;
 }
 
 /// A project with every type of value, nested blocks, an animated node and an embedded file.

@@ -184,7 +184,8 @@ TEST_F(ObjectTest, TemporaryPropertiesAreReusedAndUserPropertiesGiveWay) {
     EXPECT_FALSE(created || temporary->IsTemporary());
 
     KProperty* user = object.CreatePropertyFromType("u", kPropertyInt, nullptr, false, true);
-    KProperty* plain = object.CreateDynamicProperty("u", kPropertyInt, nullptr, false, &created);
+    KProperty* plain =
+        object.CreateDynamicProperty(user->GetPropertyName(), kPropertyInt, nullptr, false, &created);
     EXPECT_STREQ(user->GetPropertyName(), "u 1");
     EXPECT_STREQ(plain->GetPropertyName(), "u");
     object.EnableObjectFlags(KObject::kNoUserProperties);
@@ -210,6 +211,9 @@ TEST_F(ObjectTest, ListsOutliveTheirObjects) {
     EXPECT_TRUE(list.Remove(HdlKObject(&second)));
     EXPECT_EQ(list.AddList(list), 1);
     EXPECT_EQ(list.GetCount(), 2);
+    for (int i = 0; i < 40; ++i)
+        list.InternalAdd(list.InternalGet(0));
+    EXPECT_EQ(list.GetCount(), 42);
     EXPECT_EQ(list.Find("nobody"), HdlNull);
 }
 

@@ -11,7 +11,7 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-enum EGate { eGateNone, eGateFill };
+enum EGate : int { eGateNone, eGateFill };
 
 /// An object as the scene classes declare them.
 class Lens : public KObject {
@@ -20,20 +20,19 @@ public:
     Lens();
     ~Lens() override { DestructOnce(); }
 
-    virtual void CropSet(bool value) { Crop.SetStoredValue(value); }
-    virtual bool CropGet() { return Crop.GetStoredValue(); }
-    virtual void WidthSet(double value) { mHalfWidth = value / 2; }
-    virtual double WidthGet() { return mHalfWidth * 2; }
-    virtual void GateSet(EGate value) { Gate.SetStoredValue(value); }
-    virtual EGate GateGet() { return Gate.GetStoredValue(); }
-    const char* GateAsString(int value) { return value == eGateFill ? "Fill" : nullptr; }
+    K_DECLARE_PROPERTY(bool, Crop)
+    K_DECLARE_PROPERTY(EGate, Gate)
+    const char* GateAsString(EGate value) { return value == eGateFill ? "Fill" : nullptr; }
+
+    KPropertyTemplate<double> Width;
+    void WidthSet(double value) { mHalfWidth = value / 2; }
+    double WidthGet() { return mHalfWidth * 2; }
+    KPropertyTemplate<double> Length;
     double LengthGet() { return 35.0; }
 
-    KPropertyTemplate<bool> Crop;
-    KPropertyTemplate<double> Width;
-    KPropertyTemplate<EGate> Gate;
-    KPropertyTemplate<double> Length;
     KPropertyObjectList Targets;
+    KPropertyObjectList Users;
+    KPropertyObjectList Inputs;
 
 private:
     double mHalfWidth = 1.0;
@@ -47,7 +46,9 @@ const KPropertyRow kLensProperties[] = {
     K_PROPERTY(Lens, Width).Animatable(),
     K_ENUM_PROPERTY(Lens, Gate),
     K_READ_ONLY_PROPERTY(Lens, Length),
-    K_OBJECT_LIST_PROPERTY(Lens, Targets, 15, Lens),
+    K_OBJECT_LIST_PROPERTY(Lens, Targets, 15).OfClass(Lens::ClassId),
+    K_OBJECT_LIST_PROPERTY(Lens, Users, -1).Named("Used By").OfDestinations(),
+    K_OBJECT_LIST_PROPERTY(Lens, Inputs, 1).OfOwner(),
 };
 
 Lens::Lens() { DeclareProperties(*this, kLensProperties); }
@@ -60,7 +61,8 @@ TEST_F(PropertyTest, OneTableDeclaresThePropertiesOfAClass) {
     for (int i = 0; i < lens.GetPropertyCount(); ++i)
         names += std::string(lens.GetProperty(i)->GetPropertyName()) + ":" +
                  lens.GetProperty(i)->GetPropertyTypeName() + " ";
-    EXPECT_EQ(names, "Crop:bool Roll:double Width:double Gate:enum Length:double Targets:object ");
+    EXPECT_EQ(names, "Crop:bool Roll:double Width:double Gate:enum Length:double Targets:object "
+                     "Used By:object Inputs:object ");
 
     KProperty* roll = lens.FindPropertyByName("Roll");
     EXPECT_TRUE(roll->IsDynamic() && roll->IsAnimatable() && roll->IsAnimated());
@@ -81,6 +83,11 @@ TEST_F(PropertyTest, OneTableDeclaresThePropertiesOfAClass) {
     Lens target;
     EXPECT_TRUE(lens.Targets.Add(&target));
     EXPECT_EQ(lens.Targets.FindIndex(&target), 0);
+    EXPECT_TRUE(lens.Users.Add(&other));
+    EXPECT_TRUE(other.IsConnectedSrc(&lens.Users));
+    EXPECT_TRUE(lens.Inputs.Add(&other));
+    EXPECT_TRUE(lens.IsConnectedSrc(&other));
+    EXPECT_EQ(lens.Inputs.GetAt(0), &other);
 }
 
 TEST_F(PropertyTest, ConvertsEveryTypeToTextAndNumbers) {
@@ -156,6 +163,9 @@ TEST_F(PropertyTest, NumbersAreCutToTheTypeOfTheProperty) {
     buffer[0] = 0.0;
     EXPECT_TRUE(integer->AsDoubleBuffer(buffer));
     EXPECT_EQ(buffer[0], 7.0);
+    KProperty* text = object.CreatePropertyFromType("s", kPropertyString, nullptr, true);
+    EXPECT_FALSE(text->SetDoubleBuffer(buffer));
+    EXPECT_FALSE(text->AsDoubleBuffer(buffer));
 }
 
 TEST_F(PropertyTest, VectorsKeepTheirFourthComponent) {
@@ -175,13 +185,19 @@ TEST_F(PropertyTest, NamesAreUniqueAndHoldNoQuotes) {
     KProperty* third = create("Size");
     EXPECT_STREQ(third->GetPropertyName(), "Size 1");
     create("Light09");
+    create("x2147483646");
     create("x2147483647");
 
     const struct {
         const char* Wanted;
         const char* Name;
-    } cases[] = {{"  Size ", "Size 1"}, {"Light09", "Light10"}, {"   ", "1"},
-                 {"Wi\"dth", "Width"},  {"Width", "Width"},     {"x2147483647", "x2147483647 1"}};
+    } cases[] = {{"  Size ", "Size 1"},
+                 {"Light09", "Light10"},
+                 {"   ", "1"},
+                 {"Wi\"dth", "Width"},
+                 {"Width", "Width"},
+                 {"x2147483646", "x2147483648"},
+                 {"x2147483647", "x2147483647 1"}};
     for (const auto& row : cases) {
         third->SetPropertyName(row.Wanted, true);
         EXPECT_STREQ(third->GetPropertyName(), row.Name);
@@ -228,9 +244,23 @@ TEST_F(PropertyTest, AReferenceLivesAsLongAsWhatItRefersTo) {
 
     toStatic->DisconnectAllSrc();
     EXPECT_EQ(user.GetPropertyCount(), 0);
-    user.AddUserReferenceProperty(&lens->Width, "again");
+    KObject copy;
+    copy.CloneUserProperty(user.AddUserReferenceProperty(&lens->Width, "again"));
+    EXPECT_EQ(copy.GetUserReferencePropertyIndexBasedOnOriginal(&lens->Width), 0);
     lens.reset();
-    EXPECT_EQ(user.GetPropertyCount(), 0);
+    EXPECT_EQ(user.GetPropertyCount() + copy.GetPropertyCount(), 0);
+}
+
+TEST_F(PropertyTest, AnObjectValueEndsWithTheObject) {
+    KObject object;
+    auto value = std::make_unique<KObject>();
+    value->SetObjectName("value");
+    KProperty* property = object.CreatePropertyFromType("o", kPropertyObject);
+    KObject* pointer = value.get();
+    property->SetData(&pointer);
+    EXPECT_STREQ(property->AsString(), "value");
+    value.reset();
+    EXPECT_STREQ(property->AsString(), "Object!");
 }
 
 TEST_F(PropertyTest, APropertyMayGoBeforeItsObject) {
@@ -240,45 +270,64 @@ TEST_F(PropertyTest, APropertyMayGoBeforeItsObject) {
     property->Destroy();
     EXPECT_EQ(object.GetPropertyCount(), 1);
     EXPECT_EQ(object.FindPropertyByName("a"), nullptr);
+
+    KObject other;
+    property = object.FindPropertyByName("b");
+    other.ConnectOwnedPlug(property);
+    property->Destroy();
+    EXPECT_EQ(object.GetPropertyCount(), 0);
 }
 
-TEST_F(PropertyTest, LongListsAreSearchedByFirstNameAfterEveryChange) {
-    KObject object;
-    KPropertyTemplate<int> first, second;
-    for (KPropertyTemplate<int>* property : {&first, &second}) {
-        property->SetPropertyInfo("Twice", &object);
-        object.PropertyAddToList(property);
+TEST_F(PropertyTest, TheFirstOfANameIsFoundAfterEveryChange) {
+    // Long lists have an index.
+    for (const int count : {40, 140}) {
+        KObject object;
+        KPropertyTemplate<int> first, second;
+        for (KPropertyTemplate<int>* property : {&first, &second}) {
+            property->SetPropertyInfo("Twice", &object);
+            object.PropertyAddToList(property);
+        }
+        for (int i = 0; i < count; ++i)
+            object.CreatePropertyFromType(("p" + std::to_string(i)).c_str(), kPropertyInt);
+        EXPECT_EQ(object.FindPropertyByName("Twice"), &first);
+        EXPECT_EQ(object.FindPropertyByName("twice"), nullptr);
+        object.PropertyRemoveFromList(&first);
+        EXPECT_EQ(object.FindPropertyByName("Twice"), &second);
+        object.FindPropertyByName("p39")->SetPropertyName("renamed", false);
+        EXPECT_EQ(object.FindPropertyByName("p39"), nullptr);
+        EXPECT_TRUE(object.FindPropertyByName("renamed"));
+        second.SetPropertyInfo("Once", kPropertyInt);
+        EXPECT_EQ(object.FindPropertyByName("Once"), &second);
+        EXPECT_TRUE(object.CreatePropertyFromType("late", kPropertyInt) == object.FindPropertyByName("late"));
     }
-    for (int i = 0; i < 40; ++i)
-        object.CreatePropertyFromType(("p" + std::to_string(i)).c_str(), kPropertyInt);
-    EXPECT_EQ(object.FindPropertyByName("Twice"), &first);
-    EXPECT_EQ(object.FindPropertyByName("twice"), nullptr);
-    object.PropertyRemoveFromList(&first);
-    EXPECT_EQ(object.FindPropertyByName("Twice"), &second);
-    object.FindPropertyByName("p39")->SetPropertyName("renamed", false);
-    EXPECT_EQ(object.FindPropertyByName("p39"), nullptr);
-    EXPECT_TRUE(object.FindPropertyByName("renamed"));
-    EXPECT_TRUE(object.CreatePropertyFromType("late", kPropertyInt) == object.FindPropertyByName("late"));
 }
 
-/// Writes down what the properties of the object announce.
+/// Writes down what the properties of the object announce, and may end one of them.
 class Witness : public KObject {
 public:
     ~Witness() override { DestructOnce(); }
     bool PlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                         const void* previous, int value) override {
-        Trace += std::to_string(action) + " ";
-        return KObject::PlugDataNotify(callstack, action, plug, data, previous, value);
+        return Hear(action, plug) && KObject::PlugDataNotify(callstack, action, plug, data, previous, value);
     }
     bool PlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                          const void* previous, int value) override {
+        return Hear(action, plug) &&
+               KObject::PlugStateNotify(callstack, action, plug, data, previous, value) && action != Refused;
+    }
+    bool Hear(kPlugAction action, KPlug* plug) {
         Trace += std::to_string(action) + " ";
-        return KObject::PlugStateNotify(callstack, action, plug, data, previous, value) && action != Refused;
+        if (action != DestroyAt)
+            return true;
+        DestroyAt = -1;
+        plug->Destroy();
+        return false;
     }
     std::string TakeTrace() { return std::exchange(Trace, ""); }
 
     std::string Trace;
     int Refused = -1;
+    int DestroyAt = -1;
 };
 
 TEST_F(PropertyTest, ChangesReachTheOwner) {
@@ -299,6 +348,34 @@ TEST_F(PropertyTest, ChangesReachTheOwner) {
     property->SetPropertyName("r", false);
     EXPECT_EQ(witness.TakeTrace(), "27 ");
     EXPECT_STREQ(property->GetPropertyName(), "q");
+}
+
+TEST_F(PropertyTest, ListenersMayDestroyWhatChanges) {
+    Witness witness;
+    for (const kPlugAction action :
+         {kPlugValueBefore, kPlugValueAfter, kPlugNameBefore, kPlugNameAfter, kPlugAttributesChanged}) {
+        KProperty* property = witness.CreatePropertyFromType("p", kPropertyInt);
+        witness.DestroyAt = action;
+        if (action == kPlugValueBefore || action == kPlugValueAfter)
+            property->SetInteger(1);
+        else if (action == kPlugAttributesChanged)
+            property->SetReadOnly(true);
+        else
+            property->SetPropertyName("q", true);
+        EXPECT_EQ(witness.GetPropertyCount(), 0) << action;
+    }
+
+    auto* selected = new Witness;
+    const HdlKObject handle(selected);
+    selected->DestroyAt = kPlugSelected;
+    selected->HardSelect();
+    EXPECT_FALSE(handle.IsValid());
+
+    // Whoever destructs an object still has to destroy it.
+    auto destructed = std::make_unique<Witness>();
+    destructed->DestroyAt = kPlugDestroyed;
+    destructed->Destruct();
+    EXPECT_STREQ(destructed->GetObjectName(), "");
 }
 
 TEST_F(PropertyTest, ObjectListsCountTheirChanges) {
@@ -322,6 +399,12 @@ TEST_F(PropertyTest, ObjectListsCountTheirChanges) {
     list->Remove(&a);
     EXPECT_EQ(list->FindIndex(&a), -1);
     EXPECT_EQ(list->GetAt(5), nullptr);
+
+    // A class that is not there accepts everything.
+    constexpr int kNoClass = 690;
+    EXPECT_TRUE(KPropertyObjectList::Create(&owner, "any", KPlug::kPlugType, kNoClass, 1,
+                                            KPlug::kDirectionSrc, kPropertyFlagNone)
+                    ->Add(&a));
 }
 
 } // namespace

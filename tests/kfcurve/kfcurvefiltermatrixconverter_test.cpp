@@ -194,6 +194,25 @@ TEST_F(MatrixConverter, WritesAnglesInTheOrderOfTheDestination) {
     }
 }
 
+TEST_F(MatrixConverter, CountsLayersOnce) {
+    KFCurveNode& translation = *mNode.FindRecursive("T");
+    for (const bool isAnimated : {false, true}) {
+        KFCurve& layer = *translation.LayerCreate(1, true)->Get(1)->FCurveGet();
+        layer.SetValue(10);
+        if (isAnimated)
+            AddKeys(layer, {{0, 0, kCurveLinear}, {1, 20, kCurveLinear}});
+        GetCurve("T/Y").KeyClear();
+        GetCurve("T/Y").SetValue(1);
+
+        mFilter.SetResampleTranslation(true);
+        mFilter.SetSourceMatrix(Converter::eOutsideTranslation, Translation(0, 5, 0));
+        EXPECT_TRUE(mFilter.Apply(mNode, true));
+        double values[3];
+        translation.GeneralEvaluate(values, Seconds(0.5));
+        EXPECT_NEAR(values[1], 16, 1e-4);
+    }
+}
+
 TEST_F(MatrixConverter, ScalingsOfZeroKeepTheRotation) {
     AddKeys(GetCurve("R/Z"), {{0, 0, kCurveLinear}, {1, 30, kCurveLinear}});
     AddKeys(GetCurve("S/X"), {{0, 0, kCurveLinear}});

@@ -79,6 +79,17 @@ TEST(KFCurveLayerAlgebra, ComposesTheListedLayers) {
     EXPECT_EQ(compose(&ids, 1), 1000);
 }
 
+TEST(KFCurveLayerAlgebra, ComposesAnglesAsTheNodeDoes) {
+    const KFCurveNodeOwner node = CreateLayers(KFCL_EULER_XYZ, {{100, 120, 30}, {5, 6, 7}});
+    for (const int order : {0, 6, 12}) {
+        node->SetRotationOrder(order);
+        double expected[3], composed[3] = {};
+        node->GeneralEvaluate(expected, Seconds(0));
+        KFCurve_CandidateEvaluateInLayersRecursive(node.get(), composed, Seconds(0), nullptr, 0, nullptr);
+        EXPECT_THAT(composed, Pointwise(DoubleNear(1e-9), expected)) << order;
+    }
+}
+
 TEST(KFCurveLayerAlgebra, SolvesOneLayerBetweenOthers) {
     const auto solve = [](KFCurveNode* node, int layerId, Values target, Values reference = {0, 0, 0, 1}) {
         KArrayTemplate<KFCurveNode*> below, above;

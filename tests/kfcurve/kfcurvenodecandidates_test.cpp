@@ -79,7 +79,11 @@ TEST(KFCurveNodeCandidates, KeysTheChosenChannelsOrTheNeutralValues) {
     EXPECT_THAT(GetKeyTimes(*node, 1, 1), ElementsAre(0, 2));
     EXPECT_EQ(node->LayerGet(1)->Get(2)->FCurveGet()->KeyGetValue(1), 1);
 
-    // Without a candidate or a time there is nothing to key.
+    // Without a candidate or a time there is nothing to key, not even where there was a candidate before.
+    Values proposed = {5, 6, 7};
+    node->CandidateSet(Seconds(1.5), proposed.data(), 1);
+    node->CandidateSetSpecificLayer(Seconds(1.5), proposed.data(), 1);
+    EXPECT_TRUE(node->CandidateKey(nullptr, 1, nullptr, true));
     EXPECT_TRUE(node->CandidateKey(nullptr, 1));
     EXPECT_EQ(node->KeyGetCount(true), 26);
 }
@@ -98,6 +102,29 @@ TEST(KFCurveNodeCandidates, ChannelsWithoutKeysChangeAtOnce) {
     node->CandidateClear(0, true);
     EXPECT_THAT(EvaluateAt(*node, kOneSecond), ElementsAre(10, 2, 30));
     EXPECT_EQ(node->CandidateGet(candidate.data()), candidate.data());
+}
+
+TEST(KFCurveNodeCandidates, ChannelsTakeTheirOwnPartOfTheTotal) {
+    KFCurveNode node("node", "node", nullptr, 0, 0);
+    node.Add(CreateNode("scale", KDataTypeScalingUV::DataType, {}));
+    node.Add(CreateNode("value", KDataTypeNumber::DataType, {}));
+    Values total = {1, 2, 3, 4};
+    total.resize(node.GetValueCount());
+    node.CandidateSet(kOneSecond, total.data(), 0);
+    EXPECT_EQ(GetDefaults(node), total);
+}
+
+TEST(KFCurveNodeCandidates, LayersOfAnotherShapeTakeNone) {
+    const KFCurveNodeOwner node = CreateLayers(KDataTypeLclRotation::DataType, KFCL_EULER_XYZ);
+    for (const char* name : {"A", "B", "C", "D"})
+        node->LayerGet(1)->FindOrCreate(name);
+    Values total = {10, 20, 30};
+    EXPECT_EQ(node->CandidateSetSpecificLayer(kOneSecond, total.data(), 1), total.data());
+    for (const bool isNeutral : {false, true}) {
+        node->CandidateSet(kOneSecond, total.data(), 1);
+        EXPECT_TRUE(node->CandidateKey(nullptr, 1, nullptr, isNeutral));
+        EXPECT_EQ(node->LayerGet(1)->KeyGetCount(false), 6);
+    }
 }
 
 TEST(KFCurveNodeCandidates, KeepAValueThatOthersMultiplyByZero) {

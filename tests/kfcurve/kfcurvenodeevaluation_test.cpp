@@ -60,6 +60,12 @@ TEST(KFCurveNodeEvaluation, LeavesOutLayersOfAnotherShape) {
     for (int i = 0; i < 20; ++i)
         node->LayerGet(1)->FindOrCreate(std::to_string(i).c_str())->FCurveGet()->SetValue(5);
     EXPECT_THAT(EvaluateAt(*node, 0), ElementsAre(1, 2, 3));
+
+    // Those behind them count.
+    KFCurveNode* last = CreateNode("T", KDataTypeLclTranslation::DataType, {10, 20, 30});
+    last->SetLayerID(2);
+    node->LayerGet(1)->LayerSet(last, false);
+    EXPECT_THAT(EvaluateAt(*node, 0), ElementsAre(11, 22, 33));
 }
 
 TEST(KFCurveNodeEvaluation, TellsQuaternionsInAngles) {

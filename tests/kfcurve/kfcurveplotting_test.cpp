@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurveplotting.h"
 
+#include "tests/kfcurve/keytimes.h"
 #include "tests/kfcurve/nodes.h"
 
 #include <gmock/gmock.h>
@@ -15,13 +16,6 @@ namespace {
 
 const KTime kFrame(KTime::kTicksPerSecond / 30);
 const KTime kShortStep(KTime::kTicksPerSecond / 120);
-
-std::vector<double> GetKeyTimes(const KFCurve& curve) {
-    std::vector<double> times;
-    for (int i = 0; i < curve.KeyGetCount(); ++i)
-        times.push_back(curve.KeyGetTime(i).GetSecondDouble());
-    return times;
-}
 
 std::vector<float> GetKeyValues(const KFCurve& curve) {
     std::vector<float> values;
@@ -188,12 +182,33 @@ TEST_F(Plotting, SmartPlotsStayNearTheSource) {
     options.smartPlot = true;
     AddKeys(GetBase(), {{0, 0}, {1, 10}, {2, -10}, {3, 0}});
     AddKeys(GetLayer(), {{0, 0}, {1.5, 30}, {3, 0}});
-    Plot(0, 3, mPlot.get(), &options);
-    EXPECT_LT(GetPlot().KeyGetCount(), 30);
-    for (double time = 0; time < 3; time += 0.05) {
-        double value = 0;
-        mNode->GeneralEvaluate(&value, Seconds(time));
-        EXPECT_NEAR(GetPlot().Evaluate(Seconds(time)), value, 0.5) << time;
+    // There need not be a source key at the stop.
+    for (const double stop : {3.0, 2.75}) {
+        Plot(0, stop, mPlot.get(), &options);
+        EXPECT_LT(GetPlot().KeyGetCount(), 30);
+        for (double time = 0; time < stop; time += 0.05) {
+            double value = 0;
+            mNode->GeneralEvaluate(&value, Seconds(time));
+            EXPECT_NEAR(GetPlot().Evaluate(Seconds(time)), value, 0.5) << time;
+        }
+    }
+}
+
+TEST(PlottingRotations, SmartPlotsMoveAnglesThatHaveNoKeysOfTheirOwn) {
+    const KFCurveNodeOwner node(CreateNode("Lcl Rotation", KDataTypeLclRotation::DataType, {}));
+    const KFCurveNodeOwner plot(CreateNode("Lcl Rotation", KDataTypeLclRotation::DataType, {}));
+    node->SetLayerType(KFCL_EULER_XYZ, nullptr);
+    AddKeys(*node->Get(0)->FCurveGet(), {{0, 0, kCurveLinear}, {2, 60, kCurveLinear}});
+    AddKeys(*node->LayerCreate(1, false)->Get(2)->FCurveGet(), {{0, 0, kCurveLinear}, {2, 80, kCurveLinear}});
+    KSmartPlotOptions options;
+    options.smartPlot = true;
+    KFCurve_PlotInLayers(node.get(), nullptr, 0, 0, KTime(0), Seconds(2), kFrame, plot.get(), nullptr, false,
+                         &options);
+    for (const double time : {0.5, 1.0, 1.5, 2.0}) {
+        double expected[3], angles[3];
+        node->GeneralEvaluate(expected, Seconds(time));
+        plot->Evaluate(angles, Seconds(time));
+        EXPECT_THAT(angles, Pointwise(DoubleNear(1), expected)) << time;
     }
 }
 
@@ -279,6 +294,7 @@ TEST_F(Plotting, MergedStepsTellWhenEachLayerChanges) {
         {"both to next", {{1, 1, true}, {2, 2}}, {{1, 10, true}, {2, 20}}, {1, 2}, {11, 22}},
         {"mixed", {{1, 1, true}, {2, 2}}, {{1, 10}, {2, 20}}, {1, 1 + next, 2}, {11, 12, 22}},
         {"one lacks a key", {{1, 1, true}, {2, 2}}, {{2, 20}}, {1, 1 + next, 2}, {21, 22, 22}},
+        {"begun before the span", {{0, 1}, {2, 2}}, {{0, 10}}, {1, 2}, {11, 12}},
         {"close keys", {{1, 1}, {1.005, 5}, {2, 2}}, {{1, 10}}, {1, 1 + next, 2}, {11, 15, 12}},
     };
     for (const auto& [name, base, layer, times, values] : cases) {

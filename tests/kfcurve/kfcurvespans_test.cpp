@@ -155,6 +155,14 @@ TEST(KFCurveSpans, ScalesValuesAlongTheSpan) {
     curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(3), 1.0f, -1.0f, true);
     EXPECT_THAT(GetKeys(curve), ElementsAre(Pair(0, 30), Pair(1, 10), Pair(2, 0), Pair(3, -10), Pair(4, 30)));
 
+    // Without exact ends, the span goes on to the next key of the source. What follows keeps its tangents.
+    KFCurve numbered;
+    for (int key = 0; key < 5; ++key)
+        AddKeys(numbered, {{double(key), 0, kCurveCubic, kTangeantUserBreak, 0, key + 1.0f}});
+    numbered.ReplaceForQuaternion(&source, Seconds(1), Seconds(1.5), 1.0f, 1.0f);
+    EXPECT_THAT(GetKeys(numbered), ElementsAre(Pair(0, 0), Pair(1, 10), Pair(2, 10), Pair(3, 0), Pair(4, 0)));
+    EXPECT_EQ(numbered.KeyGetLeftDerivative(3), 3.0f);
+
     // A span without length takes the first factor.
     curve.ReplaceForQuaternion(&source, Seconds(2), Seconds(2), 2.0f, 3.0f);
     EXPECT_EQ(curve.Evaluate(Seconds(2)), 20.0f);

@@ -44,6 +44,25 @@ protected:
         ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
     }
 
+    /// Writes the curve's keys, which shall have these values in the file.
+    void ExpectKeys(KFCurve& curve, bool versionFive, int version, std::initializer_list<Value> values) {
+        Write([&] { curve.OzaStore(&mFile, false, false, versionFive); });
+        EXPECT_EQ(mFile.FieldReadI("KeyVer", 0), version);
+        EXPECT_EQ(mFile.FieldReadI("KeyCount", 0), curve.KeyGetCount());
+        ASSERT_TRUE(mFile.FieldReadBegin("Key"));
+        EXPECT_EQ(mFile.FieldReadGetRemain(), static_cast<int>(values.size()));
+        for (const Value& value : values) {
+            const int place = static_cast<int>(&value - values.begin());
+            if (const KTime* time = std::get_if<KTime>(&value))
+                EXPECT_EQ(mFile.FieldReadT(), *time) << place;
+            else if (const double* number = std::get_if<double>(&value))
+                EXPECT_FLOAT_EQ(mFile.FieldReadD(), *number) << place;
+            else
+                EXPECT_EQ(mFile.FieldReadCH(), std::get<char>(value)) << place;
+        }
+        mFile.FieldReadEnd();
+    }
+
     std::vector<float> GetValues() const {
         std::vector<float> values;
         for (int index = 0; index < mCurve.KeyGetCount(); ++index)
@@ -125,6 +144,45 @@ TEST_P(KFCurveStorage, KeepsTheShapeInTheFormOfVersionFive) {
     const double end = source.KeyGetTime(source.KeyGetCount() - 1).GetSecondDouble();
     for (double seconds = 0; seconds < end; seconds += 0.05)
         EXPECT_NEAR(mCurve.Evaluate(Seconds(seconds)), source.Evaluate(Seconds(seconds)), 1e-3) << seconds;
+}
+
+TEST_P(KFCurveStorage, WritesWhatOtherReadersExpect) {
+    const KTime times[] = {Seconds(0), Seconds(1), Seconds(2), Seconds(3),
+                           Seconds(4), Seconds(5), Seconds(6), Seconds(7)};
+    KFCurve curve;
+    AddKeys(curve, {{0, 1, kCurveCubic, kTangeantAuto | kTangeantClamp},
+                    {1, 2, kCurveLinear},
+                    {2, 3, kCurveConstant, kConstantNext},
+                    {3, 4, kCurveCubic, kTangeantAuto, 25, -25},
+                    {4, 5, kCurveCubic, kTangeantAutoBreak, 50, 75},
+                    {5, 6, kCurveCubic, kTangeantUser, 1, 2},
+                    {6, 7, kCurveCubic, kTangeantUserBreak, 3, 4}});
+    curve.KeySetTCB(7, times[7], 8, 0.25f, 0.5f, 0.75f);
+    curve.KeySetTangeantWeightMode(5, kWeightedAll);
+    curve.KeySetTangeantWeightMode(6, kWeightedNextLeft);
+    const double third = 1.0 / 3.0;
+    ExpectKeys(curve, false, 4005, {times[0], 1.0, 'U', 'a', 'c',                            // clamped
+                                    times[1], 2.0, 'L',                                      //
+                                    times[2], 3.0, 'C', 'n',                                 //
+                                    times[3], 4.0, 'U', 'p', 25.0, -25.0, 'n', 'n',          //
+                                    times[4], 5.0, 'U', 'q', 50.0, 75.0,  'n', 'n',          //
+                                    times[5], 6.0, 'U', 's', 1.0,  2.0,   'a', third, third, //
+                                    times[6], 7.0, 'U', 'b', 3.0,  4.0,   'l', third,        //
+                                    times[7], 8.0, 'U', 't', 0.25, 0.5,   0.75});
+
+    KFCurve older;
+    AddKeys(older, {{0, 0, kCurveCubic, kTangeantAuto, 0, 2},
+                    {1, 1, kCurveCubic, kTangeantUser, 3, 0},
+                    {2, 2, kCurveCubic, kTangeantAuto | kTangeantClamp},
+                    {3, 2, kCurveLinear},
+                    {4, 4, kCurveCubic, kTangeantAutoBreak, 100, 1.5f},
+                    {5, 6, kCurveCubic, kTangeantUser, 5, 7}});
+    ExpectKeys(older, true, 4004, {times[0], 0.0, 'U', 'd', 2.0, 'n',      //
+                                   times[1], 1.0, 'U', 's', 3.0, 0.0, 'n', //
+                                   times[2], 2.0, 'U', 'a',                //
+                                   times[3], 2.0, 'L',                     //
+                                   times[4], 4.0, 'U', 'b', 2.0, 1.5, 'n', //
+                                   times[5], 6.0, 'U', 's', 5.0, 7.0, 'n'});
 }
 
 TEST_P(KFCurveStorage, KeepsCurvesWithoutKeysAndDefaultsAlone) {

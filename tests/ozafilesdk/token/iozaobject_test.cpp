@@ -35,8 +35,10 @@ public:
     }
     bool Retrieve(IOzaObject* file, int mode) override {
         LastMode = mode;
-        if (mode == kModeCleanup)
+        if (mode == kModeCleanup) {
+            file->ObjectUnregister(static_cast<KObject*>(this));
             return true;
+        }
         Weight = file->FieldReadI("Weight", 0);
         file->AddToCleanupCallback(this);
         file->ObjectRegister("Model::Latest", static_cast<KObject*>(this));
@@ -185,12 +187,14 @@ TEST_F(ObjectFile, OnlyLivingObjectsOfOldFilesAreCalledBack) {
     auto* gone = new Crate("Gone");
     mFile->AddToCleanupCallback(gone);
     gone->Destroy();
-    Crate newer("Newer");
+    Crate last("Last"), newer("Newer");
+    mFile->AddToCleanupCallback(&last);
     mFile->SetIsBeforeVersion6(false);
     mFile->AddToCleanupCallback(&newer);
 
     mFile->DoCleanupCallback();
     EXPECT_EQ(crate->LastMode, IOzaStorable::kModeCleanup);
+    EXPECT_EQ(last.LastMode, IOzaStorable::kModeCleanup);
     EXPECT_EQ(newer.LastMode, 0);
     crate->Destroy();
 }

@@ -192,7 +192,7 @@ TEST_F(ObjectProperties, ValuesOfAnotherTypeAreConvertedOrSkipped) {
         writeEntry("Path", "KTime", writeNumbers);
         writeEntry("Hint", "KString", writeText);
         writeEntry("Vector3D", "KString", writeText);
-        writeEntry("bool", "No such type", writeNumbers, "AU");
+        writeEntry("bool", "No such type", writeNumbers, "A+U");
         writeEntry("ColorRGB", "ColorRGB", [] {});
         writeEntry("int", "double", writeNumbers);
         writeEntry("double", "KString", writeText);
@@ -203,6 +203,8 @@ TEST_F(ObjectProperties, ValuesOfAnotherTypeAreConvertedOrSkipped) {
     });
     Read(clip);
 
+    EXPECT_TRUE(clip["bool"].IsAnimated());
+    EXPECT_EQ(clip["bool"].GetPropertyMax(), 100);
     EXPECT_EQ(GetText(clip), R"(Properties60:  {
     Property: "int", "int", "",2
     Property: "bool", "bool", "",0

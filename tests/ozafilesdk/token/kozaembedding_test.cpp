@@ -95,6 +95,18 @@ TEST_F(EmbeddedFiles, ComeBackBesideTheProject) {
     EXPECT_EQ(ReadFile("scene.ozm/3/wood.jpg"), "fourth");
 }
 
+TEST_F(EmbeddedFiles, DifferInLetterCaseToo) {
+    WriteFile("a/wood.jpg", "small");
+    WriteFile("a/WOOD.jpg", "large");
+    Embed({GetPath("a/wood.jpg"), GetPath("a/WOOD.jpg"), GetPath("a/wood.jpg")});
+    Open();
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/wood.jpg"))), "small");
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/WOOD.jpg"))), "large");
+
+    // A field without content, as older writers leave it for a name in another letter case.
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/Wood.JPG"))), "large");
+}
+
 TEST_F(EmbeddedFiles, OnlyWholeRegularFilesAreEmbedded) {
     WriteFile("wood.jpg", "wood");
     ASSERT_EQ(mkfifo(GetPath("pipe").c_str(), 0600), 0);
