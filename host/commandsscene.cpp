@@ -206,7 +206,7 @@ Answer Bake(const CommandCall& call) {
             if (driven->GetSource())
                 GetScene().Disconnect(*driven->GetSource(), *driven);
         if (Node* node = CreateCurveNode(*plug))
-            GetCurve(*node).keys = curve.keys;
+            EditCurve(*node).keys = curve.keys;
     }
     return {};
 }

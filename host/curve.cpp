@@ -172,13 +172,18 @@ Node* CreateCurveNode(Plug& plug) {
     return curve;
 }
 
-Curve& GetCurve(Node& curveNode) {
+const Curve& GetCurve(Node& curveNode) {
+    static const Curve empty;
+    const auto* curve = dynamic_cast<const Curve*>(curveNode["keys"].GetObject().get());
+    return curve ? *curve : empty;
+}
+
+Curve& EditCurve(Node& curveNode) {
     Plug& plug = curveNode["keys"];
     auto curve = std::dynamic_pointer_cast<Curve>(plug.GetObject());
-    if (!curve) {
+    if (!curve)
         curve = std::make_shared<Curve>();
-        plug.Store(curve);
-    }
+    plug.Store(curve);
     return *curve;
 }
 

@@ -50,6 +50,8 @@ Node* FindCurveNode(Plug& plug);
 /// A new curve node that drives the plug. Null when the plug is locked or driven already.
 Node* CreateCurveNode(Plug& plug);
 /// The keys of a curve node.
-Curve& GetCurve(Node& curveNode);
+const Curve& GetCurve(Node& curveNode);
+/// The keys, to be changed at once: what they drive is worked out anew afterwards.
+Curve& EditCurve(Node& curveNode);
 
 } // namespace tavo

@@ -100,7 +100,8 @@ DagPath GetPath(Node& node) {
     if (node.Is(MFn::kWorld))
         path.push_back(std::static_pointer_cast<Node>(node.shared_from_this()));
     for (Node* each = &node; !each->GetParents().empty(); each = each->GetParents().front())
-        path.insert(path.begin(), std::static_pointer_cast<Node>(each->shared_from_this()));
+        path.push_back(std::static_pointer_cast<Node>(each->shared_from_this()));
+    std::reverse(path.begin(), path.end());
     return path;
 }
 
@@ -112,7 +113,7 @@ void Refresh(DagPath& path) {
     path.clear();
     auto told = old.rbegin();
     for (Node* node = old.back().get(); !node->GetParents().empty();) {
-        path.insert(path.begin(), std::static_pointer_cast<Node>(node->shared_from_this()));
+        path.push_back(std::static_pointer_cast<Node>(node->shared_from_this()));
         // Keep to the parents that the path told as long as they are parents still.
         if (told != old.rend())
             ++told;
@@ -120,6 +121,7 @@ void Refresh(DagPath& path) {
         Node* wanted = told != old.rend() ? told->get() : &GetScene().GetWorld();
         node = std::find(parents.begin(), parents.end(), wanted) != parents.end() ? wanted : parents.front();
     }
+    std::reverse(path.begin(), path.end());
 }
 
 std::string GetFullName(const DagPath& path) {

@@ -7,7 +7,9 @@ using namespace tavo;
 
 namespace {
 
-Curve& GetKeys(const MObject& object) { return GetCurve(*GetNode(object)); }
+const Curve& GetKeys(const MObject& object) { return GetCurve(*GetNode(object)); }
+
+Curve& EditKeys(const MObject& object) { return EditCurve(*GetNode(object)); }
 
 } // namespace
 
@@ -85,7 +87,7 @@ unsigned MFnAnimCurve::addKey(const MTime& time, double value, TangentType in, T
     key.value = value;
     key.in.type = in;
     key.out.type = out;
-    Curve& curve = GetKeys(mObject);
+    Curve& curve = EditKeys(mObject);
     const std::size_t index = curve.Add(key);
 
     // A fixed tangent starts out with the slope that the curve has there.
@@ -106,8 +108,10 @@ unsigned MFnAnimCurve::addKeyframe(const MTime& time, double value, MStatus* sta
 
 MStatus MFnAnimCurve::remove(unsigned key) {
     MStatus status;
-    if (Allow(hasKey(key), &status))
-        GetKeys(mObject).keys.erase(GetKeys(mObject).keys.begin() + key);
+    if (Allow(hasKey(key), &status)) {
+        auto& keys = EditKeys(mObject).keys;
+        keys.erase(keys.begin() + key);
+    }
     return status;
 }
 
@@ -117,14 +121,14 @@ MStatus MFnAnimCurve::setTime(unsigned key, const MTime& time) {
     const bool fits = hasKey(key) && (key == 0 || GetKeys(mObject).keys[key - 1].time < seconds) &&
                       (!hasKey(key + 1) || seconds < GetKeys(mObject).keys[key + 1].time);
     if (Allow(fits, &status))
-        GetKeys(mObject).keys[key].time = seconds;
+        EditKeys(mObject).keys[key].time = seconds;
     return status;
 }
 
 MStatus MFnAnimCurve::setValue(unsigned key, double value) {
     MStatus status;
     if (Allow(hasKey(key), &status))
-        GetKeys(mObject).keys[key].value = value;
+        EditKeys(mObject).keys[key].value = value;
     return status;
 }
 
@@ -150,7 +154,8 @@ MStatus MFnAnimCurve::setTangent(unsigned key, float x, float y, bool inTangent)
     MStatus status;
     if (!Allow(hasKey(key), &status))
         return status;
-    Curve::Side& side = inTangent ? GetKeys(mObject).keys[key].in : GetKeys(mObject).keys[key].out;
+    Curve::Key& edited = EditKeys(mObject).keys[key];
+    Curve::Side& side = inTangent ? edited.in : edited.out;
     const int type = int(getNumber("curveType", nullptr));
     side.isGiven = true;
     side.x = MTime(x).as(MTime::kSeconds);
@@ -167,7 +172,7 @@ bool MFnAnimCurve::tangentsLocked(unsigned key, MStatus* status) const {
 MStatus MFnAnimCurve::setTangentsLocked(unsigned key, bool locked) {
     MStatus status;
     if (Allow(hasKey(key), &status))
-        GetKeys(mObject).keys[key].isTangentLocked = locked;
+        EditKeys(mObject).keys[key].isTangentLocked = locked;
     return status;
 }
 
@@ -178,7 +183,7 @@ bool MFnAnimCurve::weightsLocked(unsigned key, MStatus* status) const {
 MStatus MFnAnimCurve::setWeightsLocked(unsigned key, bool locked) {
     MStatus status;
     if (Allow(hasKey(key), &status))
-        GetKeys(mObject).keys[key].isWeightLocked = locked;
+        EditKeys(mObject).keys[key].isWeightLocked = locked;
     return status;
 }
 
@@ -189,6 +194,6 @@ bool MFnAnimCurve::isWeighted(MStatus* status) const {
 MStatus MFnAnimCurve::setIsWeighted(bool weighted) {
     MStatus status;
     if (Allow(!mObject.isNull(), &status))
-        GetKeys(mObject).isWeighted = weighted;
+        EditKeys(mObject).isWeighted = weighted;
     return status;
 }

@@ -37,51 +37,62 @@ Node* GetShape(const MDagPath& path) {
 MItDag::MItDag(TraversalType traversal, MFn::Type filter, MStatus* status)
     : mTraversal(traversal), mFilter(filter) {
     if (Allow(true, status))
-        collect(MDagPath(GetPath(GetScene().GetWorld())));
+        start(MDagPath(GetPath(GetScene().GetWorld())));
 }
 
 MStatus MItDag::reset(const MObject& root) {
     MStatus status;
     MDagPath path;
     if (Allow(bool(MDagPath::getAPathTo(root, path)), &status))
-        collect(path);
+        start(path);
     return status;
 }
 
-void MItDag::collect(const MDagPath& root) {
-    mPaths.clear();
-    mNext = 0;
-    std::deque<MDagPath> waiting{root};
-    while (!waiting.empty()) {
-        const MDagPath path = waiting.front();
-        waiting.pop_front();
-        if (mFilter == MFn::kNone || path.node().hasFn(mFilter))
-            mPaths.push_back(path);
+void MItDag::start(const MDagPath& root) {
+    mWaiting = {root};
+    while (!isDone() && !isPassing(mWaiting.front()))
+        step();
+}
 
-        // The children come next when going into depth, else last.
-        std::vector<MDagPath> children;
-        for (Node* child : path.get().back()->GetChildren()) {
-            auto nodes = path.get().back()->Is(MFn::kWorld) ? DagPath() : path.get();
-            nodes.push_back(Share(*child));
-            children.push_back(MDagPath(nodes));
-        }
-        waiting.insert(mTraversal == kDepthFirst ? waiting.begin() : waiting.end(), children.begin(),
-                       children.end());
+/// Leaves the current path for the next one.
+void MItDag::step() {
+    const MDagPath path = mWaiting.front();
+    mWaiting.pop_front();
+
+    // The children come next when going into depth, else last.
+    std::vector<MDagPath> children;
+    const DagPath& nodes = path.get();
+    for (Node* child : nodes.back()->GetChildren()) {
+        DagPath below = nodes.back()->Is(MFn::kWorld) ? DagPath() : nodes;
+        below.push_back(Share(*child));
+        children.push_back(MDagPath(below));
     }
+    mWaiting.insert(mTraversal == kDepthFirst ? mWaiting.begin() : mWaiting.end(), children.begin(),
+                    children.end());
+}
+
+/// Whether the walk stops at a path: its node still exists and is of the wanted kind.
+bool MItDag::isPassing(const MDagPath& path) const {
+    return path.isValid() && (mFilter == MFn::kNone || path.node().hasFn(mFilter));
 }
 
 MStatus MItDag::next() {
-    return Advance(mPaths, mNext, [](const MDagPath& path) { return path.isValid(); });
+    if (isDone())
+        return MStatus::kFailure;
+    do
+        step();
+    while (!isDone() && !isPassing(mWaiting.front()));
+    return isDone() ? MStatus::kFailure : MStatus::kSuccess;
 }
 
 MObject MItDag::currentItem(MStatus* status) const {
-    return Allow(!isDone(), status) ? mPaths[mNext].node() : MObject();
+    return Allow(!isDone(), status) ? mWaiting.front().node() : MObject();
 }
 
 MStatus MItDag::getPath(MDagPath& path) const {
     MStatus status;
     if (Allow(!isDone(), &status))
-        path = mPaths[mNext];
+        path = mWaiting.front();
     return status;
 }
 

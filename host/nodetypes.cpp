@@ -39,6 +39,8 @@ const NodeType kTypes[] = {
      "-scalePivot/sp:distance3 -scalePivotTranslate/spt:distance3 -rotateAxis/ra:angle3 "
      // Indexed by the limit types of the transform function set; angles in radians.
      "limit/lim[]{-limitEnabled/len:bool -limitValue/lva:double}"},
+    // Stands for whatever the host puts into a scene for its own use.
+    {"helper", MFn::kHelper, "transform", ""},
     {"joint", MFn::kJoint, "transform",
      "-jointOrient/jo:angle3 -segmentScaleCompensate/ssc:bool=1 -inverseScale/is:double3=1 "
      "-bindPose/bps:matrix "
@@ -102,6 +104,8 @@ const NodeType kTypes[] = {
      "-geometry/geo:data -inGeometry/ing:data -outGeometry/oug:data -curvePrecisionShaded/cps:double=4"},
     {"trimmedNurbsSurface", MFn::kTrimmedNurbsSurface, "nurbsSurface", ""},
     {"locator", MFn::kLocator, "shape", ""},
+    // Belongs to all its parents alike: who wants one of them needs the others.
+    {"sharedShape", MFn::kSharedShape, "shape", ""},
     {"clusterHandle", MFn::kClusterHandle, "shape", ""},
     {"camera", MFn::kCamera, "shape",
      "focalLength/fl:double=35 backgroundColor/bc:color lensSqueezeRatio/lsr:double=1 "

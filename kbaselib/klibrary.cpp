@@ -31,7 +31,7 @@ constinit KString gCurrentDLLName;
 namespace {
 
 /// A set of pointers that is made on demand and owns what they point to.
-template <typename T> class OwningSet {
+template <typename T, bool CaseSensitive = false> class OwningSet {
 public:
     T* Find(const char* key) const { return mSet ? reinterpret_cast<T*>(mSet->Get(key)) : nullptr; }
     T* GetAt(int index, const char** key = nullptr) const {
@@ -45,8 +45,10 @@ public:
         return index;
     }
     void Add(const char* key, T* item) {
-        if (!mSet)
+        if (!mSet) {
             mSet = new KCharPtrSet;
+            mSet->SetCaseSensitive(CaseSensitive);
+        }
         mSet->Add(key, reinterpret_cast<std::uintptr_t>(item));
     }
     /// The item stays the caller's.
@@ -77,7 +79,7 @@ struct ObjectGroup {
     OwningSet<KObjectEntry> Entries;
 };
 
-constinit OwningSet<void> gLibraries;
+constinit OwningSet<void, true> gLibraries;
 constinit OwningSet<ObjectGroup> gGroups;
 
 bool IsLibraryName(const char* name) { return std::strstr(name, ".so") != nullptr; }

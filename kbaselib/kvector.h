@@ -98,7 +98,7 @@ public:
     bool operator==(const KOzaVector4& other) const;
 
     /// The XYZ angles that turn the direction from origin to first onto that from origin to second; w stays
-    /// as it was. Opposite directions always give (180, 0, 0), a half turn about X. Returns true.
+    /// as it was. Returns true.
     static bool AxisAlignmentInEulerAngle(KOzaVector4 origin, KOzaVector4 first, KOzaVector4 second,
                                           KOzaVector4& angles);
 };

@@ -1,6 +1,6 @@
 #include "kfcurve/kfcurvelayeralgebra.h"
 
-#include "kbaselib/kgeometry.h"
+#include "kbaselib/kvector.h"
 #include "kfcurve/kfcurvecontinuousrotation.h"
 #include "kfcurve/kfcurvenode.h"
 
@@ -35,16 +35,6 @@ struct ComposedLayers {
         }
     }
 };
-
-/// A half turn about an axis at right angles to a direction: X, or what is nearest to it.
-KgeQuaternion GetHalfTurn(const KgeTVector& direction) {
-    const bool isAlongX = std::abs(direction.x) > 0.9;
-    double axis[3] = {isAlongX ? 0.0 : 1.0, isAlongX ? 1.0 : 0.0, 0.0};
-    const double part = KVNDot(axis, direction, 3);
-    for (int i = 0; i < 3; ++i)
-        axis[i] -= part * direction[i];
-    return {axis[0], axis[1], axis[2], 0.0};
-}
 
 } // namespace
 
@@ -135,27 +125,11 @@ bool GetContinuousAngles(double* result, const double* rotation, const double* r
 }
 
 bool AxisAlignmentInEulerAngle(double* origin, double* from, double* to, double* outAngles) {
-    constexpr double tolerance = 0.001;
-    KgeTVector first, second;
-    bool areEqual = true, areOpposite = true;
-    for (int i = 0; i < 3; ++i) {
-        first[i] = from[i] - origin[i];
-        second[i] = to[i] - origin[i];
-    }
-    KVNNormalize(first, first, 3);
-    KVNNormalize(second, second, 3);
-    for (int i = 0; i < 3; ++i) {
-        areEqual &= std::abs(first[i] - second[i]) <= tolerance;
-        areOpposite &= std::abs(first[i] + second[i]) <= tolerance;
-    }
-
-    KgeQuaternion turn;
-    if (areOpposite && !areEqual)
-        turn = GetHalfTurn(first);
-    else if (!areEqual)
-        GetQuaternionFromPositionToPosition(turn, first, second);
-    KgeRMatrix rotation;
-    KmRtoVXYZ(outAngles, KmQtoR(rotation, turn));
+    using ozaplugins_200602::KOzaVector4;
+    const auto toVector = [](const double* point) { return KOzaVector4(point[0], point[1], point[2], 0); };
+    KOzaVector4 angles;
+    KOzaVector4::AxisAlignmentInEulerAngle(toVector(origin), toVector(from), toVector(to), angles);
+    std::copy_n(&angles[0], 3, outAngles);
     return true;
 }
 

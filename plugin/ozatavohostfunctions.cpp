@@ -11,9 +11,6 @@
 
 namespace {
 
-/// Descendants of this kind belong to other parents as well.
-constexpr auto kSharedKind = static_cast<MFn::Type>(245);
-
 const MString kRotateAxis[] = {"rotateAxisX", "rotateAxisY", "rotateAxisZ"};
 const MString kJointOrient[] = {"jointOrientX", "jointOrientY", "jointOrientZ"};
 
@@ -127,16 +124,16 @@ void collectSelectedNodes(const MObject& node, MSelectionList& selectionList,
         return;
     AddParentToSelection(node, selectionList, addedParentsList);
     AddWanted(node, selectionList, addedParentsList);
-    if (!node.hasFn(MFn::kDagNode))
-        return;
 
     MItDag iterator;
-    Check(iterator.reset(node));
+    if (!node.hasFn(MFn::kDagNode) || !Check(iterator.reset(node)))
+        return;
     iterator.traverseUnderWorld(true);
     for (iterator.next(); !iterator.isDone(); iterator.next()) {
         const MObject descendant = iterator.currentItem();
         AddWanted(descendant, selectionList, addedParentsList);
-        if (descendant.apiType() == kSharedKind)
+        // A shared shape needs all its parents.
+        if (descendant.apiType() == MFn::kSharedShape)
             AddParentToSelection(descendant, selectionList, addedParentsList);
     }
 }

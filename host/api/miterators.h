@@ -3,12 +3,15 @@
 #include "host/api/mfnnode.h"
 #include "host/api/mselection.h"
 
+#include <deque>
+
 namespace tavo {
 struct Mesh;
 }
 
 /// Every path of the hierarchy, so a node once for each of its instances. The first is the world's, which has
-/// no parents. A filter lets only nodes of that kind pass, or of kinds built on it.
+/// no parents. A filter lets only nodes of that kind pass, or of kinds built on it. A node's children are
+/// looked up when the walk leaves it.
 class MItDag {
 public:
     enum TraversalType { kDepthFirst = 1, kBreadthFirst = 2 };
@@ -16,23 +19,25 @@ public:
     explicit MItDag(TraversalType traversal = kDepthFirst, MFn::Type filter = MFn::kNone,
                     MStatus* status = nullptr);
 
-    /// Starts anew at a node, which comes first itself.
+    /// Starts anew at a node, which comes first itself. The walk stays where it is when that fails.
     MStatus reset(const MObject& root);
     /// Nodes below shapes are always visited.
     MStatus traverseUnderWorld(bool) { return MStatus::kSuccess; }
 
-    bool isDone() const { return mNext >= mPaths.size(); }
+    bool isDone() const { return mWaiting.empty(); }
     MStatus next();
     MObject currentItem(MStatus* status = nullptr) const;
     MStatus getPath(MDagPath& path) const;
 
 private:
-    void collect(const MDagPath& root);
+    void start(const MDagPath& root);
+    void step();
+    bool isPassing(const MDagPath& path) const;
 
     TraversalType mTraversal;
     MFn::Type mFilter;
-    std::vector<MDagPath> mPaths;
-    std::size_t mNext = 0;
+    /// The current path, then those that the walk has met and not visited.
+    std::deque<MDagPath> mWaiting;
 };
 
 /// Every node of a kind, in the order of their creation.

@@ -16,8 +16,8 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-/// The value of an embedded name that is not, or not only, a source that was extracted. Such a source has
-/// the address of the path where its content lies, which is another of the names.
+/// The value of an embedded name that is not an extracted source. Such a source has the address of the path
+/// where its content lies, which is another of the names.
 constexpr std::uintptr_t kTaken = 1;
 
 /// The path where the content of a source lies; null when it was not extracted.

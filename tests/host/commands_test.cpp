@@ -130,7 +130,7 @@ TEST_F(CommandsTest, LimitsLandOnTheirAxis) {
 TEST_F(CommandsTest, BakingKeepsWhatWasDriven) {
     Node& driver = Make("transform", "driver");
     Node& box = Make("transform", "box");
-    tavo::GetCurve(*tavo::CreateCurveNode(driver["translateX"])).keys = {{0, 1, {}, {}}, {1, 25, {}, {}}};
+    tavo::EditCurve(*tavo::CreateCurveNode(driver["translateX"])).keys = {{0, 1, {}, {}}, {1, 25, {}, {}}};
     driver["translateY"].SetValue(7.0);
     Run("connectAttr driver.translate box.translate; currentTime 12");
     const double middle = box["translateX"].GetNumber();

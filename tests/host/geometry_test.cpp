@@ -1,3 +1,4 @@
+#include "host/api/mfnanimcurve.h"
 #include "host/api/mfndata.h"
 #include "host/api/mfndeformer.h"
 #include "host/api/mfngeometry.h"
@@ -146,6 +147,15 @@ TEST_F(GeometryTest, BlendShapesAddWeightedDifferencesAndLetTheEnvelopeTurnThemO
     EXPECT_DOUBLE_EQ(getHeight(), 1 + 0.5 * (0.5 * 4 - 0.25 * 2));
     blend.setEnvelope(0);
     EXPECT_DOUBLE_EQ(getHeight(), 1);
+
+    // An animated weight counts as its keys are now.
+    blend.setEnvelope(1);
+    MFnAnimCurve curve;
+    curve.create(blend.findPlug("weight[1]"));
+    curve.addKeyframe(MTime(), 0);
+    EXPECT_DOUBLE_EQ(getHeight(), 1 + 0.5 * 4);
+    curve.setValue(0, 1);
+    EXPECT_DOUBLE_EQ(getHeight(), 1 + 0.5 * 4 - 2);
 
     MObjectArray bases, targets;
     blend.getBaseObjects(bases);

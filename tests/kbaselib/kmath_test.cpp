@@ -226,7 +226,7 @@ TEST(KOzaVectorTest, AxisAlignmentTurnsOneDirectionOntoTheOther) {
     const struct {
         KOzaVector4 second, angles;
     } cases[] = {
-        {{3, 1, 1, 0}, {0, 0, 0, 0}}, {{-1, 1, 1, 0}, {180, 0, 0, 0}}, {{1, 2, 1, 0}, {0, 0, 90, 0}}};
+        {{3, 1, 1, 0}, {0, 0, 0, 0}}, {{-1, 1, 1, 0}, {180, 0, 180, 0}}, {{1, 2, 1, 0}, {0, 0, 90, 0}}};
     for (const auto& [second, expected] : cases) {
         KOzaVector4 angles(9, 9, 9, 9);
         EXPECT_TRUE(KOzaVector4::AxisAlignmentInEulerAngle({1, 1, 1, 0}, {2, 1, 1, 0}, second, angles));

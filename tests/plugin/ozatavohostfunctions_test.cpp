@@ -102,12 +102,25 @@ TEST_F(SelectionTest, TheOrderOfSelectingDoesNotMatter) {
     }
 }
 
+TEST_F(SelectionTest, ASharedShapeNeedsAllItsParents) {
+    Make("sharedShape", "shared", "low");
+    ASSERT_TRUE(
+        tavo::GetScene().AddInstance(*tavo::GetScene().Find("shared"), *tavo::GetScene().Find("toe")));
+    MSelectionList list, addedParents;
+    AddRequiredNodesToSelection(Find("low"), list, addedParents);
+    EXPECT_THAT(GetNames(list), UnorderedElementsAre("root", "mid", "low", "shared", "toe", "knee", "hip"));
+    EXPECT_THAT(GetNames(addedParents), UnorderedElementsAre("root", "mid", "knee", "hip"));
+}
+
 TEST_F(SelectionTest, WorldAndNothingAddNothing) {
     MSelectionList list, addedParents;
     MDagPath root;
     ASSERT_TRUE(ExtractPath("root", root));
     AddRequiredNodesToSelection(MFnDagNode(root).parent(0), list, addedParents);
     AddRequiredNodesToSelection(MObject(), list, addedParents);
+    const MObject deleted = Find("body");
+    MGlobal::deleteNode(deleted);
+    AddRequiredNodesToSelection(deleted, list, addedParents);
     EXPECT_TRUE(list.isEmpty() && addedParents.isEmpty());
 }
 

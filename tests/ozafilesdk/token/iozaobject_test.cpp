@@ -184,17 +184,18 @@ TEST_F(ObjectFile, OnlyLivingObjectsOfOldFilesAreCalledBack) {
     Crate* crate = AsCrate(mFile->FieldReadBeginObject("Model", kModeRead));
     ASSERT_TRUE(crate);
     mFile->FieldReadEndObject();
+    Crate next("Next");
+    mFile->AddToCleanupCallback(&next);
     auto* gone = new Crate("Gone");
     mFile->AddToCleanupCallback(gone);
     gone->Destroy();
-    Crate last("Last"), newer("Newer");
-    mFile->AddToCleanupCallback(&last);
+    Crate newer("Newer");
     mFile->SetIsBeforeVersion6(false);
     mFile->AddToCleanupCallback(&newer);
 
     mFile->DoCleanupCallback();
     EXPECT_EQ(crate->LastMode, IOzaStorable::kModeCleanup);
-    EXPECT_EQ(last.LastMode, IOzaStorable::kModeCleanup);
+    EXPECT_EQ(next.LastMode, IOzaStorable::kModeCleanup);
     EXPECT_EQ(newer.LastMode, 0);
     crate->Destroy();
 }

@@ -95,7 +95,7 @@ TEST_F(EmbeddedFiles, ComeBackBesideTheProject) {
     EXPECT_EQ(ReadFile("scene.ozm/3/wood.jpg"), "fourth");
 }
 
-TEST_F(EmbeddedFiles, DifferInLetterCaseToo) {
+TEST_F(EmbeddedFiles, MayDifferInLetterCaseOnly) {
     WriteFile("a/wood.jpg", "small");
     WriteFile("a/WOOD.jpg", "large");
     Embed({GetPath("a/wood.jpg"), GetPath("a/WOOD.jpg"), GetPath("a/wood.jpg")});
