@@ -54,6 +54,7 @@ void Scene::Clear() {
         Detach(*node);
     mNodes.clear();
     mNames.clear();
+    mLastNumbers.clear();
     mNamespaces = {""};
     mNamespace = "";
     currentTime = 0;
@@ -108,7 +109,6 @@ Node* Scene::CreateNode(std::string_view typeName, const std::string& name, Node
         above->mChildren.push_back(node.get());
     }
     mNodes.push_back(node);
-    mNames.emplace("", node.get());
     Rename(*node, name.empty() ? std::string(typeName) + "1" : name);
     return node.get();
 }
@@ -136,7 +136,7 @@ void Scene::Delete(Node& node) {
             Delete(*child);
 
     Detach(node);
-    std::erase_if(mNames, [&](const auto& entry) { return entry.second == &node; });
+    ForgetName(node);
     std::erase_if(selection, [&](const Item& item) { return item.node.get() == &node; });
     std::erase(mNodes, keep);
 }
@@ -152,17 +152,23 @@ bool Scene::IsNameTaken(const std::string& name, const Node& node) const {
     });
 }
 
-std::string Scene::MakeUnique(const std::string& name, const Node& node) const {
+std::string Scene::MakeUnique(const std::string& name, const Node& node) {
     if (!IsNameTaken(name, node))
         return name;
     const auto end = name.find_last_not_of("0123456789") + 1;
     const std::string stem = name.substr(0, end);
     const std::string digits = name.substr(end);
     unsigned long number = digits.empty() || digits.size() > 8 ? 0 : std::stoul(digits);
+
+    // Go on at the last number given, which may be free again, unless there is room below it.
+    unsigned long& last = mLastNumbers[stem];
+    if (last > number + 1 && IsNameTaken(stem + std::to_string(last - 1), node))
+        number = last - 1;
     std::string unique;
     do
         unique = stem + std::to_string(++number);
     while (IsNameTaken(unique, node));
+    last = number;
     return unique;
 }
 
@@ -172,10 +178,21 @@ void Scene::Rename(Node& node, const std::string& name) {
         plain = std::string(node.mType.name) + "1";
     const std::string full = mNamespace.empty() ? plain : mNamespace + ":" + plain;
 
-    const std::string unique = MakeUnique(full, node);
-    std::erase_if(mNames, [&](const auto& entry) { return entry.second == &node; });
-    mNames.emplace(unique, &node);
-    node.mName = unique;
+    SetName(node, MakeUnique(full, node));
+}
+
+void Scene::SetName(Node& node, const std::string& name) {
+    ForgetName(node);
+    mNames.emplace(name, &node);
+    node.mName = name;
+}
+
+void Scene::ForgetName(Node& node) {
+    const auto range = mNames.equal_range(node.mName);
+    const auto own =
+        std::find_if(range.first, range.second, [&](const auto& entry) { return entry.second == &node; });
+    if (own != range.second)
+        mNames.erase(own);
 }
 
 bool Scene::SetParent(Node& node, Node& parent) {
@@ -190,12 +207,8 @@ bool Scene::SetParent(Node& node, Node& parent) {
     parent.mChildren.push_back(&node);
 
     // A name that was told apart by its path may clash at the new place.
-    const std::string unique = MakeUnique(node.mName, node);
-    if (unique != node.mName) {
-        std::erase_if(mNames, [&](const auto& entry) { return entry.second == &node; });
-        mNames.emplace(unique, &node);
-        node.mName = unique;
-    }
+    if (IsNameTaken(node.mName, node))
+        SetName(node, MakeUnique(node.mName, node));
     return true;
 }
 

@@ -366,11 +366,15 @@ public:
 private:
     void MakeDefaultNodes();
     void Detach(Node& node);
-    std::string MakeUnique(const std::string& name, const Node& node) const;
+    std::string MakeUnique(const std::string& name, const Node& node);
+    void SetName(Node& node, const std::string& name);
+    void ForgetName(Node& node);
     std::string Resolve(const std::string& space) const;
 
     std::vector<std::shared_ptr<Node>> mNodes;
     std::multimap<std::string, Node*, std::less<>> mNames;
+    /// By the name in front of it: the number last given to tell a node from others.
+    std::map<std::string, unsigned long> mLastNumbers;
     Node* mWorld = nullptr;
     std::set<std::string> mNamespaces;
     std::string mNamespace;

@@ -15,10 +15,18 @@ enum EError { eNotThreeCurves = 2, eNotRotation = 3 };
 
 const char* const kErrors[] = {"No key", "Left unchanged", "Not 3 curve", "Not rotation node"};
 
+/// Next to where two axes fall together, angles tell a rotation only roughly. So each pose has both.
 struct Pose {
     KgeRVector Angles;
+    KgeRMatrix Rotation;
     double Seconds;
 };
+
+Pose GetPose(const KFCurveRotationKeys& keys, int key, const KKVRotationOrder& order) {
+    Pose pose{keys.GetAngles(key), {}, keys.GetTime(key).GetSecondDouble()};
+    order.V2M(pose.Rotation, pose.Angles);
+    return pose;
+}
 
 /// Whether interpolating the angles from one pose to another is as good as turning the shortest way.
 bool IsSmallStep(const Pose& from, const Pose& to) {
@@ -34,11 +42,9 @@ bool IsSmallStep(const Pose& from, const Pose& to) {
 /// a small step away.
 Pose FindStepTowards(const Pose& from, const Pose& to, int rotationOrder) {
     const KKVRotationOrder order(rotationOrder);
-    KgeRMatrix start, turn;
+    KgeRMatrix turn;
     KgeQuaternion wholeTurn;
-    order.V2M(start, from.Angles);
-    order.V2M(turn, to.Angles);
-    KmRtoQ(wholeTurn, KmRiR(turn, start, turn));
+    KmRtoQ(wholeTurn, KmRiR(turn, from.Rotation, to.Rotation));
 
     for (double part = 0.5;; part /= 2.0) {
         KgeQuaternion partOfTurn;
@@ -47,8 +53,7 @@ Pose FindStepTowards(const Pose& from, const Pose& to, int rotationOrder) {
         partOfTurn.w += 1.0 - part;
 
         Pose pose;
-        KgeRMatrix rotation;
-        order.M2V(pose.Angles, KmRR(rotation, start, KmQtoR(turn, partOfTurn)));
+        order.M2V(pose.Angles, KmRR(pose.Rotation, from.Rotation, KmQtoR(turn, partOfTurn)));
         GetContinuousAngles(pose.Angles, pose.Angles, from.Angles, rotationOrder);
         pose.Seconds = (1.0 - part) * from.Seconds + part * to.Seconds;
         if (IsSmallStep(from, pose))
@@ -66,9 +71,10 @@ void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& so
     if (firstUsable >= source.GetCount())
         return;
 
-    Pose last{source.GetAngles(firstUsable), source.GetTime(firstUsable).GetSecondDouble()};
+    const KKVRotationOrder order(rotationOrder);
+    Pose last = GetPose(source, firstUsable, order);
     for (int key = firstUsable + 1; key < source.GetCount(); ++key) {
-        Pose next{source.GetAngles(key), source.GetTime(key).GetSecondDouble()};
+        Pose next = GetPose(source, key, order);
         if (!source.IsUsable(key)) {
             result.Append(source, key);
             last.Seconds = next.Seconds;

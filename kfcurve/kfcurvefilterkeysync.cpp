@@ -1,11 +1,11 @@
 #include "kfcurve/kfcurvefilterkeysync.h"
 
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurverebuild.h"
 
 #include <algorithm>
-#include <memory>
+#include <deque>
 #include <span>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -20,20 +20,14 @@ enum EError { eMultipleKeyCount = 2, eUnsynchedKeys = 3, eTooManyCurves = 4 };
 const char* const kErrors[] = {"No key", "Left unchanged", "Multiple key count", "Unsynched keys",
                                "Too many curves"};
 
-/// A curve that is being synchronised.
-///
-/// Each added key moves those behind it. So the curve starts over with few of its keys, and gets the others
-/// back shortly before their time.
+/// A curve that is being synchronised, until this object dies.
 class Member {
 public:
-    Member(KFCurve& curve, KTime start) : mCurve(curve), mShape(curve.Copy()) {
-        mNextKey = mShape->KeyFindAtOrAfter(start);
-        mCurve.KeyModifyBegin(mShape->KeyGetCount());
-        mCurve.KeyClear();
-    }
+    Member(KFCurve& curve, KTime start)
+        : mCurve(curve), mRebuild(curve), mNextKey(GetShape().KeyFindAtOrAfter(start)) {}
 
     KTime GetNextTime() const {
-        return mNextKey < mShape->KeyGetCount() ? mShape->KeyGetTime(mNextKey) : kPlusInfinity;
+        return mNextKey < GetShape().KeyGetCount() ? GetShape().KeyGetTime(mNextKey) : kPlusInfinity;
     }
 
     /// Moves on past a key at that time, or adds it.
@@ -43,26 +37,17 @@ public:
             return;
         }
         // The tangents of the key behind the new one depend on the key after it.
-        RestoreKeys(mNextKey + 2);
+        mRebuild.RestoreKeys(mNextKey + 2);
         const int key = mCurve.KeyInsert(time, &mHint);
-        mCurve.KeySetValue(key, mShape->Evaluate(time));
-    }
-
-    void Finish() {
-        RestoreKeys(mShape->KeyGetCount());
-        mCurve.KeyModifyEnd();
+        mCurve.KeySetValue(key, GetShape().Evaluate(time));
     }
 
 private:
-    void RestoreKeys(int count) {
-        for (; mRestoredKeys < std::min(count, mShape->KeyGetCount()); ++mRestoredKeys)
-            mCurve.KeyAppend(mShape->KeyGetTime(mRestoredKeys), mShape.get(), mRestoredKeys);
-    }
+    const KFCurve& GetShape() const { return mRebuild.GetFormer(); }
 
     KFCurve& mCurve;
-    std::unique_ptr<KFCurve> mShape; ///< the curve as it was before
-    int mNextKey;                    ///< of the shape
-    int mRestoredKeys = 0;
+    KFCurveRebuild mRebuild;
+    int mNextKey; ///< of the shape
     int mHint = 0;
 };
 
@@ -123,7 +108,7 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
     if (!AcceptCount(count))
         return false;
 
-    std::vector<Member> members;
+    std::deque<Member> members;
     for (KFCurve* curve : std::span(curves, count))
         members.emplace_back(*curve, GetStartTime());
 
@@ -137,9 +122,6 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
         for (Member& member : members)
             member.EnsureKey(time);
     }
-
-    for (Member& member : members)
-        member.Finish();
     return true;
 }
 

@@ -4,7 +4,7 @@
 
 namespace ozaplugins_200602_KFCurve {
 
-/// Gives curves a key wherever one of them has one, without changing their shapes.
+/// Gives curves a key wherever one of them has one, with the value and slope that they have there.
 ///
 /// It works on at least two curves: those of an array, or those of a node's children, whose own children take
 /// no part.

@@ -12,8 +12,8 @@ K_DEFINE_CLASS(KFCurveFilterTimeShiftAndScale, KFCurveFilter)
 
 namespace {
 
-/// Scales the slopes that a key stores: that of the curve behind it, and that with which it arrives at the next
-/// key. Automatic and TCB tangents have other values in their place, which hold for all key distances.
+/// Scales the slopes that a key stores: that of the curve behind it, and that with which it arrives at the
+/// next key. Automatic and TCB tangents have other values in their place, which hold for all key distances.
 void ScaleSlopes(KFCurve& curve, int index, double factor) {
     const KFCurveKey& key = *curve.KeyGetPtr(index);
     const auto scale = [&](EKFCurveDataIndex word) {

@@ -23,10 +23,14 @@ MStatus TavoTranslator::writer(const MFileObject& file, const MString&, FileAcce
 }
 
 MPxFileTranslator::FileKind TavoTranslator::identifyFile(const MFileObject& file, const char*, short) const {
+    // A real extension decides: "mozart.dxf" is no OZA file.
     const KString name = KString(file.name().asChar()).Lower();
-    const KString ending = KString(".") + mExtension;
-    const bool isMine = name.Find(mExtension) > 0 || name.Right(ending.GetLen()) == ending;
-    return isMine ? kMine : kNotMine;
+    for (const char* extension : {"oza", "dxf"}) {
+        const KString ending = KString(".") + extension;
+        if (name.Right(ending.GetLen()) == ending)
+            return defaultExtension() == extension ? kMine : kNotMine;
+    }
+    return name.Find(mExtension) > 0 ? kMine : kNotMine;
 }
 
 MStatus DxfTavoTranslator::reader(const MFileObject& file, const MString& options, FileAccessMode mode) {

@@ -4,6 +4,7 @@
 #include "tests/kfcurve/rotations.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gmock/gmock.h>
 #include <limits>
 
@@ -53,6 +54,26 @@ TEST(KFCurveFilterGimbleKiller, KeepsThePosesOfAllKeys) {
                     << order << seconds;
         }
     }
+}
+
+TEST(KFCurveFilterGimbleKiller, LeavesAPoseInWhichTwoAxesFallTogether) {
+    const KFCurveNodeOwner node = CreateRotation({{0, {0, 90, 0}}, {4, {0, 45, 70}}});
+    EXPECT_TRUE(KFCurveFilterGimbleKiller().Apply(*node, true));
+    EXPECT_LT(GetKeyTimes(*node->Get(0)->FCurveGet()).size(), 60u);
+
+    // The turn goes on evenly: half of it takes about half of the time.
+    double angles[3];
+    KgeRMatrix rotations[3];
+    for (int i = 0; i < 3; ++i) {
+        node->Evaluate(angles, Seconds(2 * i));
+        KKVRotationOrder(0).V2M(rotations[i], angles);
+    }
+    const auto getAngle = [](const KgeRMatrix& from, const KgeRMatrix& to) {
+        KgeRMatrix turn;
+        KgeQuaternion rotation;
+        return std::acos(KmRtoQ(rotation, KmRiR(turn, from, to))[3]);
+    };
+    EXPECT_NEAR(getAngle(rotations[0], rotations[1]) / getAngle(rotations[0], rotations[2]), 0.5, 0.05);
 }
 
 TEST(KFCurveFilterGimbleKiller, PassesOverAnglesThatNothingCanFollow) {

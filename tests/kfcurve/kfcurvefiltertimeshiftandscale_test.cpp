@@ -28,6 +28,21 @@ TEST(KFCurveFilterTimeShiftAndScale, MovesTheKeysWithTheirShape) {
     }
 }
 
+TEST(KFCurveFilterTimeShiftAndScale, ScalesSlopesBetweenKeysOfDifferentKinds) {
+    KFCurve curve;
+    AddKeys(curve, {{0, 0, kCurveCubic, kTangeantAuto, 0, 30},
+                    {1, 5, kCurveCubic, kTangeantUserBreak, -20, 60},
+                    {2, 1, kCurveCubic, kTangeantAutoBreak},
+                    {3, 8, kCurveCubic, kTangeantUser, 9, -40},
+                    {4, 0, kCurveLinear}});
+    const std::unique_ptr<KFCurve> source(curve.Copy());
+    KFCurveFilterTimeShiftAndScale filter;
+    filter.SetScale(2);
+    EXPECT_TRUE(filter.Apply(curve));
+    for (double time = 0; time < 4; time += 0.25)
+        EXPECT_NEAR(curve.Evaluate(Seconds(2 * time)), source->Evaluate(Seconds(time)), 1e-4) << time;
+}
+
 TEST(KFCurveFilterTimeShiftAndScale, KeepsKeysApart) {
     KFCurve curve;
     for (int tick = 10; tick < 14; ++tick)

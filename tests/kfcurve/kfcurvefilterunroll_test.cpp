@@ -90,6 +90,7 @@ TEST(KFCurveFilterUnroll, RefusesOtherNodes) {
     KFCurveFilterUnroll filter;
     EXPECT_FALSE(filter.DoUnroll(nullptr));
     const KFCurveNodeOwner keyless = CreateRotation({});
+    keyless->Get(0)->FindOrCreate("Nested")->FCurveGet()->KeyAdd(KTime(0));
     EXPECT_FALSE(filter.Apply(*keyless, true));
     EXPECT_EQ(filter.GetLastErrorID(), 0);
 

@@ -150,6 +150,8 @@ TEST_F(PluginTest, TranslatorsKnowTheirFilesByName) {
         {"scene.oza.bak", "OZATavoTranslator"},
         {"oza_scene.oza", "OZATavoTranslator"},
         {"dxf1.dxf", "OZADXFTavoTranslator"},
+        {"from_dxf.oza", "OZATavoTranslator"},
+        {"mozart.dxf", "OZADXFTavoTranslator"},
         {"ozadetails.txt", nullptr},
         {"scene.txt", nullptr},
     };
