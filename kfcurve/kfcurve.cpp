@@ -349,6 +349,13 @@ KFCurveKey& KFCurve::GetSlotToSet(int index, int& eventType) {
     return AppendSlot();
 }
 
+void KFCurve::TellOfSetKey(int eventType, int index) {
+    // A new key is two changes: there is one more, and it has its values.
+    if (eventType == kCurveKeyAdded)
+        CallbackAddEvent(eventType, index);
+    CallbackAddEvent(eventType, index);
+}
+
 bool KFCurve::KeySet(int index, const KFCurveKey& key) {
     ForgetCandidate();
     if (index >= 1 && !(KeyGetTime(index - 1) < key.GetTime()))
@@ -358,7 +365,7 @@ bool KFCurve::KeySet(int index, const KFCurveKey& key) {
     const KFCurveKey copy = key;
     int eventType;
     GetSlotToSet(index, eventType) = copy;
-    CallbackAddEvent(eventType, index);
+    TellOfSetKey(eventType, index);
     return true;
 }
 
@@ -373,13 +380,13 @@ void KFCurve::KeySet(int index, KTime time, float value, unsigned interpolation,
     GetSlotToSet(index, eventType)
         .Set(time, value, interpolation, tangeantMode, data0, data1, weightMode, weight0, weight1, velocity0,
              velocity1);
-    CallbackAddEvent(eventType, index);
+    TellOfSetKey(eventType, index);
 }
 
 void KFCurve::KeySetTCB(int index, KTime time, float value, float tension, float continuity, float bias) {
     int eventType;
     GetSlotToSet(index, eventType).SetTCB(time, value, tension, continuity, bias);
-    CallbackAddEvent(eventType, index);
+    TellOfSetKey(eventType, index);
 }
 
 // Changes and who hears of them.

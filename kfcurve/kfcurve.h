@@ -488,6 +488,7 @@ private:
     void FreeStore();
     KFCurveKey& AppendSlot();
     KFCurveKey& GetSlotToSet(int index, int& eventType);
+    void TellOfSetKey(int eventType, int index);
     void MoveKeys(int from, int to, int count);
     void RemoveRange(int first, int last);
 

@@ -99,7 +99,11 @@ float KFCurve::GetLeftDerivativeOfCubic(int index) const {
     case kTangeantAutoBreak: {
         bool clampedLeft, clampedRight;
         IsClamped(index, clampedLeft, clampedRight);
-        return clampedLeft ? 0.0f : GetLeftSlopeFromAuto(index, GetStoredLeftAuto(index));
+        if (clampedLeft)
+            return 0.0f;
+        // Nothing leaves the last key, so its right word says nothing about the slope that arrives.
+        const bool hasAmount = !followsTCB || !isLast || key.GetBreak();
+        return GetLeftSlopeFromAuto(index, hasAmount ? GetStoredLeftAuto(index) : 0.0f);
     }
     case kTangeantTCB:
         return gsTCB4051EvalMode && !isLast ? KeyGetRightDerivative(index) : GetTCBLeftSlope(index, key);
