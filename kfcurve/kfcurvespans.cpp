@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -282,25 +283,46 @@ KTime KFCurve::ReplaceSpan(const SpanReplacement& replacement) {
 int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTime stop) {
     const KFCurve& source = *replacement.Source;
     const int first = source.KeyFindAtOrAfter(start);
+    const int end = source.KeyFindAtOrAfter(AddSaturated(stop, kOneTick));
+    if (first >= end)
+        return -1;
+
+    // The keys behind wait aside, so that each key is moved once and not for every key added before it.
+    const int place = KeyFindAtOrAfter(AddSaturated(source.KeyGetTime(first), replacement.Offset));
+    std::vector<KFCurveKey> behind;
+    behind.reserve(mKeyCount - place);
+    for (int index = place; index < mKeyCount; ++index)
+        behind.push_back(KeyGet(index));
+    mKeyCount = place;
+
     const double length = start < stop ? static_cast<double>(GetTicksBetween(start, stop)) : 1.0;
+    auto next = behind.cbegin();
     int added = -1;
-    int firstAdded = -1;
-    for (int index = first; index < source.mKeyCount && source.KeyGetTime(index) <= stop; ++index) {
-        const KTime time = source.KeyGetTime(index);
-        added = KeyAdd(AddSaturated(time, replacement.Offset), &source, index, &added);
-        if (firstAdded < 0)
-            firstAdded = added;
+    for (int index = first; index < end; ++index) {
+        KFCurveKey key = source.KeyGet(index);
         if (replacement.ChangesValues()) {
-            const double part = static_cast<double>(GetTicksBetween(start, time)) / length;
+            const double part = static_cast<double>(GetTicksBetween(start, key.GetTime())) / length;
             const auto factor =
                 static_cast<float>((1.0 - part) * replacement.StartFactor + part * replacement.StopFactor);
-            KeySetValue(added, replacement.ValueOffset + factor * KeyGetValue(added));
+            key.SetValue(replacement.ValueOffset + factor * key.GetValue());
         }
         if (replacement.NegateSlopes)
-            KeyMultTangeant(added, -1.0f);
+            key.MultTangeant(-1.0f);
+        key.SetTime(AddSaturated(key.GetTime(), replacement.Offset));
+
+        for (; next != behind.cend() && next->GetTime() < key.GetTime(); ++next)
+            AppendSlot() = *next;
+        const bool replaces = next != behind.cend() && next->GetTime() == key.GetTime();
+        next += replaces;
+        AppendSlot() = key;
+        added = mKeyCount - 1;
+        CallbackAddEvent(replaces ? kCurveKeyReplaced : kCurveKeyAdded, added);
     }
-    if (replacement.NegateSlopes && firstAdded >= 0)
-        NegateArrivingSlope(firstAdded);
+    for (; next != behind.cend(); ++next)
+        AppendSlot() = *next;
+
+    if (replacement.NegateSlopes)
+        NegateArrivingSlope(place);
     return added;
 }
 
