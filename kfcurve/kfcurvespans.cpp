@@ -170,7 +170,23 @@ struct KFCurve::SpanReplacement {
     bool ForQuaternion = false;
 
     bool ChangesValues() const { return ValueOffset != 0.0f || StartFactor != 1.0f || StopFactor != 1.0f; }
+    KFCurveKey MakeKey(int sourceIndex, KTime start, KTime stop) const;
 };
+
+/// The key that stands for one of the source, when the span goes from start to stop there.
+KFCurveKey KFCurve::SpanReplacement::MakeKey(int sourceIndex, KTime start, KTime stop) const {
+    KFCurveKey key = Source->KeyGet(sourceIndex);
+    if (ChangesValues()) {
+        const double length = start < stop ? static_cast<double>(GetTicksBetween(start, stop)) : 1.0;
+        const double part = static_cast<double>(GetTicksBetween(start, key.GetTime())) / length;
+        const auto factor = static_cast<float>((1.0 - part) * StartFactor + part * StopFactor);
+        key.SetValue(ValueOffset + factor * key.GetValue());
+    }
+    if (NegateSlopes)
+        key.MultTangeant(-1.0f);
+    key.SetTime(AddSaturated(key.GetTime(), Offset));
+    return key;
+}
 
 void KFCurve::Replace(const KFCurve* source, KTime start, KTime stop, bool exactSpan, bool fillEmpty,
                       KTime offset) {
@@ -295,21 +311,10 @@ int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTi
         behind.push_back(KeyGet(index));
     mKeyCount = place;
 
-    const double length = start < stop ? static_cast<double>(GetTicksBetween(start, stop)) : 1.0;
     auto next = behind.cbegin();
     int added = -1;
     for (int index = first; index < end; ++index) {
-        KFCurveKey key = source.KeyGet(index);
-        if (replacement.ChangesValues()) {
-            const double part = static_cast<double>(GetTicksBetween(start, key.GetTime())) / length;
-            const auto factor =
-                static_cast<float>((1.0 - part) * replacement.StartFactor + part * replacement.StopFactor);
-            key.SetValue(replacement.ValueOffset + factor * key.GetValue());
-        }
-        if (replacement.NegateSlopes)
-            key.MultTangeant(-1.0f);
-        key.SetTime(AddSaturated(key.GetTime(), replacement.Offset));
-
+        const KFCurveKey key = replacement.MakeKey(index, start, stop);
         for (; next != behind.cend() && next->GetTime() < key.GetTime(); ++next)
             AppendSlot() = *next;
         const bool replaces = next != behind.cend() && next->GetTime() == key.GetTime();
