@@ -174,30 +174,8 @@ int GetOutputIndex(Node& deformer, Node& shape) {
     return -1;
 }
 
-Node* GetInputShape(Node& deformer, int index) {
-    Plug* input = deformer["input"].FindElement(index);
-    Plug* source = input ? input->GetChild(0).GetSource() : nullptr;
-    for (int steps = 0; source && steps < 1000; steps++) {
-        Node& node = source->GetNode();
-        if (node.Is(MFn::kShape))
-            return &node;
-        if (node.Is(MFn::kGeometryFilter))
-            source = node["input"].GetElement(source->GetIndex()).GetChild(0).GetSource();
-        else
-            source = node.FindAttribute("inGeometry") ? node["inGeometry"].GetSource() : nullptr;
-    }
-    return nullptr;
-}
-
-Node* GetDeformerSet(Node& deformer) {
-    for (Plug* fed : deformer["message"].GetDestinations())
-        if (fed->GetNode().Is(MFn::kSet))
-            return &fed->GetNode();
-    return nullptr;
-}
-
-Node* FindDeformer(Node& shape, int kind) {
-    Plug* source = shape.FindAttribute("inGeometry") ? shape["inGeometry"].GetSource() : nullptr;
+/// The first node of a kind among those that the geometry comes through on its way to a plug.
+static Node* FindUpstream(Plug* source, int kind) {
     for (int steps = 0; source && steps < 1000; steps++) {
         Node& node = source->GetNode();
         if (node.Is(kind))
@@ -208,6 +186,22 @@ Node* FindDeformer(Node& shape, int kind) {
             source = node.FindAttribute("inGeometry") ? node["inGeometry"].GetSource() : nullptr;
     }
     return nullptr;
+}
+
+Node* GetInputShape(Node& deformer, int index) {
+    Plug* input = deformer["input"].FindElement(index);
+    return FindUpstream(input ? input->GetChild(0).GetSource() : nullptr, MFn::kShape);
+}
+
+Node* GetDeformerSet(Node& deformer) {
+    for (Plug* fed : deformer["message"].GetDestinations())
+        if (fed->GetNode().Is(MFn::kSet))
+            return &fed->GetNode();
+    return nullptr;
+}
+
+Node* FindDeformer(Node& shape, int kind) {
+    return FindUpstream(shape.FindAttribute("inGeometry") ? shape["inGeometry"].GetSource() : nullptr, kind);
 }
 
 Node* CreateSkinCluster(const std::vector<Node*>& shapes, const std::vector<Node*>& influences, int most) {

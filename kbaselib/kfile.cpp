@@ -2,7 +2,6 @@
 
 #include "kbaselib/kdir.h"
 
-#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -99,16 +98,10 @@ void KFile::ClearError() {
 bool KFile::EndOfFile() { return mStream && std::feof(mStream); }
 
 void KFile::Format(const char* format, ...) {
-    const KPlainNumberScope plainNumbers;
-    va_list arguments;
+    std::va_list arguments;
     va_start(arguments, format);
-    char* text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
+    kWriteFormatted(*this, format, arguments);
     va_end(arguments);
-    if (length >= 0) {
-        Write(text, length);
-        std::free(text);
-    }
 }
 
 int KFile::Truncate(unsigned int size) {

@@ -3,7 +3,9 @@
 #include "kbaselib/kstring.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <locale.h>
 
 namespace ozaplugins_200602_KBaselib {
@@ -35,6 +37,17 @@ public:
 private:
     locale_t mHostLocale;
 };
+
+/// Writes a text of any length, formatted like printf, through a file's Write.
+template <typename File> void kWriteFormatted(File& file, const char* format, std::va_list arguments) {
+    const KPlainNumberScope plainNumbers;
+    char* text = nullptr;
+    const int length = vasprintf(&text, format, arguments);
+    if (length < 0)
+        return;
+    file.Write(text, static_cast<unsigned int>(length));
+    std::free(text);
+}
 
 /// A file on disk, read and written through a buffer. Layers that keep their bytes elsewhere derive from it.
 ///

@@ -4,9 +4,6 @@
 #include "ozafilesdk/token/kbufferedfile.h"
 #include "ozafilesdk/token/kmemoryfile.h"
 
-#include <cstdarg>
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 namespace ozaplugins_200602 {
@@ -130,16 +127,10 @@ bool KChainedFile::EndOfFile() {
 }
 
 void KChainedFile::Format(const char* format, ...) {
-    const KPlainNumberScope plainNumbers;
-    va_list arguments;
+    std::va_list arguments;
     va_start(arguments, format);
-    char* text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
+    kWriteFormatted(*this, format, arguments);
     va_end(arguments);
-    if (length >= 0) {
-        Write(text, static_cast<unsigned int>(length));
-        std::free(text);
-    }
 }
 
 int KChainedFile::Truncate(unsigned int size) {
