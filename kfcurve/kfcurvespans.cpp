@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurverebuild.h"
 
 #include <algorithm>
 #include <cmath>
@@ -97,10 +98,13 @@ void KFCurve::Insert(const KFCurve* source, KTime time, const KFCurveTangeantInf
 }
 
 void KFCurve::AddKeysOf(const KFCurve* source, KTime offset, const KFCurveTangeantInfo& firstLeft) {
-    int hint = 0;
+    KFCurveRebuild rebuild(*this);
+    int hint = 0, formerHint = 0;
     for (int sourceIndex = 0; sourceIndex < source->mKeyCount; ++sourceIndex) {
-        // The next key keeps the tangent that arrives at it.
         const KTime time = source->KeyGetTime(sourceIndex) + offset;
+        rebuild.RestoreKeys(rebuild.GetFormer().KeyFindAtOrAfter(time, &formerHint) + 3);
+
+        // The next key keeps the tangent that arrives at it.
         const int place = KeyFindAtOrAfter(time, &hint);
         const KFCurveTangeantInfo nextLeft = GetArrivingTangeant(place + IsKeyAt(place, time));
         const int index = KeyAdd(time, source, sourceIndex, &hint);
