@@ -57,16 +57,15 @@ KStream* KStreamGet(const char* fileName, const char* group, bool searchResource
     if (!stream)
         return nullptr;
 
-    const KString resource = KString(KStreamGetResourcePath()) + "/" + fileName;
-    if (FileExist(fileName)) {
-        stream->SetFileName(fileName);
-    } else if (searchResources && FileExist(resource)) {
-        stream->SetFileName(resource);
-    } else {
-        stream->Destroy();
-        return nullptr;
+    KString path = fileName;
+    if (!FileExist(path) && searchResources)
+        path = KString(KStreamGetResourcePath()) + "/" + fileName;
+    if (FileExist(path)) {
+        stream->SetFileName(path);
+        return stream;
     }
-    return stream;
+    stream->Destroy();
+    return nullptr;
 }
 
 KStream* KStreamGetNoCheck(const char* fileName, const char* group) {
