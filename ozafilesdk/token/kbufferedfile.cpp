@@ -52,10 +52,11 @@ unsigned int KBufferedFile::Read(void* buffer, unsigned int count) {
                 if (!Flush())
                     break;
                 KFile::Seek(kSeekBeginning, mPosition);
-                const unsigned int direct = KFile::Read(target + done, count - done);
+                const auto part = std::min<unsigned int>(count - done, kMaxPosition - mPosition);
+                const unsigned int direct = KFile::Read(target + done, part);
                 mPosition += direct;
-                mEndOfFile = direct < count - done;
-                return done + direct;
+                done += direct;
+                break;
             }
             if (!MoveWindow(mPosition))
                 break;
@@ -157,7 +158,7 @@ bool KBufferedFile::MoveWindow(long position) {
         return false;
     KFile::Seek(kSeekBeginning, position);
     mStart = position;
-    mSize = KFile::Read(mWindow, kReadAhead);
+    mSize = KFile::Read(mWindow, static_cast<unsigned int>(std::min(kReadAhead, kMaxPosition - position)));
     return mSize > 0;
 }
 

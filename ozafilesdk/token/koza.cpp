@@ -88,7 +88,9 @@ bool KOza::ProjectOpenDirect(const char* name, bool checkCRC, bool openMainSecti
 bool KOza::OpenForReading(const KString& path) {
     mOpenedPath = path;
     mAccess = mTopLayer->Open(path, "r+b") ? eReadWrite : eReadOnly;
-    return mAccess == eReadWrite || mTopLayer->Open(path, "rb");
+
+    // The C library opens a folder too, as a file that cannot be read.
+    return mAccess == eReadWrite || (!KDirectoryExist(path) && mTopLayer->Open(path, "rb"));
 }
 
 bool KOza::ReadOpenedFile(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {

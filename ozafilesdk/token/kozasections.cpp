@@ -5,6 +5,7 @@
 #include "ozafilesdk/token/kchainedfile.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 
@@ -119,6 +120,7 @@ bool KOza::ProjectOpenSection(int index) {
     }
     if (mBinary)
         BinaryReadSectionPassword();
+    FieldReadResetPosition();
     return true;
 }
 
@@ -285,7 +287,13 @@ bool KOza::BinaryWriteExtensionCode(unsigned int start, unsigned int version) {
 // Adding to a file that was opened. Until all of it is written, the old content can be put back.
 
 bool KOza::BeginAppending(int start) {
-    const int size = GetFileEnd() - start;
+    const int end = GetFileEnd();
+    if (end == INT_MAX) {
+        // Positions end here, though the file may not.
+        mError.SetLastErrorID(kOzaErrorNoSpace);
+        return false;
+    }
+    const int size = end - start;
     char* bytes = nullptr;
     mTopLayer->SetPosition(start);
     if (size > 0) {

@@ -272,6 +272,7 @@ TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
     EXPECT_EQ(file.FieldReadI("Name", 0), 5);
     EXPECT_FALSE(file.ProjectOpen(GetPath("missing").c_str()));
     EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + GetPath("missing.oza"));
+    EXPECT_FALSE(file.ProjectOpenDirect(mFolder.c_str()));
 
     std::string tooNew =
         "; OZA 6.0.0 project file\nOZAHeaderExtension: {\n OZAHeaderVersion: 1003\n OZAVersion: 7000\n}\n";

@@ -109,6 +109,14 @@ TEST_F(Sections, AddedOnAFullDiskLeaveTheFileAsItWas) {
     }
 }
 
+TEST_F(Sections, AreNotAddedBehindTheLastPosition) {
+    Create();
+    const std::uintmax_t size = 3000000000;
+    std::filesystem::resize_file(mPath, size);
+    EXPECT_FALSE(Append(2));
+    EXPECT_EQ(std::filesystem::file_size(mPath), size);
+}
+
 TEST_F(Sections, OfOldFilesGetTheirHeaderOnceAndStayReadable) {
     CreateOldFile();
     const std::string old = ReadFile("scene.oza");
@@ -157,6 +165,7 @@ TEST_F(Sections, WithAnotherCreationTimeThanTheirFooterAreRefused) {
     ASSERT_TRUE(wild.ProjectCreateDirect(mPath.c_str(), true));
     ASSERT_TRUE(wild.ProjectClose());
     EXPECT_TRUE(wild.ProjectOpen(mPath.c_str(), false, true));
+    EXPECT_STREQ(wild.FieldReadC("CreationTime", ""), wild.GetCreationTime());
 }
 
 } // namespace
