@@ -204,8 +204,7 @@ void KFCurve::CandidateKeying::Flatten() {
     mNew.Left.Derivative = mNew.Right.Derivative = 0.0f;
     mNew.Left.Auto = mNew.Right.Auto = 100.0f;
 
-    // An existing key that keeps another interpolation has no tangent mode: the bits mean something else
-    // there.
+    // A key that was there before may not be cubic; the bits of the tangent mode mean something else then.
     if (GetKey(mNew).GetInterpolation() != kCurveCubic)
         return;
     if (IsRequested(kTangeantAuto)) {

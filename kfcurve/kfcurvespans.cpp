@@ -323,7 +323,8 @@ int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTi
             AppendSlot() = *next;
         const bool replaces = next != behind.cend() && next->GetTime() == key.GetTime();
         next += replaces;
-        AppendSlot() = key;
+        // Times that the offset moves beyond the last possible one become one time.
+        (added >= 0 && IsKeyAt(added, key.GetTime()) ? *KeyGetPtr(added) : AppendSlot()) = key;
         added = mKeyCount - 1;
         CallbackAddEvent(replaces ? kCurveKeyReplaced : kCurveKeyAdded, added);
     }

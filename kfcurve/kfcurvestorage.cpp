@@ -107,8 +107,7 @@ void KeyWriter::WriteAuto(int index) {
     mOza.FieldWriteCH(key.GetTangeantMode(true) & kTangeantClamp ? 'c' : 'n');
 }
 
-// Version five knows no auto amounts that differ from 0: such keys are written with the slopes that they
-// have.
+// Version five knows no auto amounts that differ from 0: such keys are written with their slopes.
 
 bool KeyWriter::StaysAutoInVersionFive(int index) const {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
