@@ -154,6 +154,7 @@ private:
 };
 
 /// A node of the connection graph on which the object model stands: every object and every property is one.
+/// Call KBaseLib_Init (kbaselib.h) before the first: handles and object properties need it.
 ///
 /// A plug has sources, which are connected into it, and destinations, which it is connected to. It may be
 /// owned by another plug, as a property is by its object, and passes its notifications up to its owner. Both

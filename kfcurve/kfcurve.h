@@ -18,7 +18,8 @@ using ozaplugins_200602::KOza;
 inline constexpr KTime kPlusInfinity(KTime::kPlusInfinityTicks);
 inline constexpr KTime kMinusInfinity(KTime::kMinusInfinityTicks);
 
-/// How a curve goes on before its first and after its last key. A count of kExtrapolationEndless never ends.
+/// How a curve goes on before its first and after its last key. The count tells how often
+/// the keys are repeated: 0, as at first, is not at all, and kExtrapolationEndless never ends.
 inline constexpr unsigned kExtrapolationConstant = 1;
 inline constexpr unsigned kExtrapolationRepetition = 2;
 inline constexpr unsigned kExtrapolationMirror = 3;
@@ -127,7 +128,7 @@ public:
 
     /// Adds a copy of the key at the time, or replaces the key that is there. Returns its index.
     int KeyAdd(KTime time, const KFCurveKey& key, int* last = nullptr);
-    /// Adds a smooth key with the curve's value at that time.
+    /// Adds a smooth key with the curve's value at that time; KeySetValue gives it another.
     int KeyAdd(KTime time, int* last = nullptr);
     int KeyAdd(KTime time, const KFCurve* source, int sourceIndex, int* last = nullptr);
 

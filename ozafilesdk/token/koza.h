@@ -90,6 +90,7 @@ public:
     // Projects. Opening or creating one closes the one before.
 
     /// Opens a file for reading, and for extension sections if it can be written. "scene" opens "scene.oza".
+    /// Fields can be read once a section is open, which openMainSection does at once.
     bool ProjectOpen(const char* name, bool checkCRC = false, bool openMainSection = false,
                      KOzaFileHeaderInfo* info = nullptr);
 
@@ -110,7 +111,8 @@ public:
     bool ProjectCreateDirect(const char* name, bool binary, bool encrypted = false,
                              KOzaFileHeaderInfo* info = nullptr);
 
-    /// False when a created file is not complete: an existing one of that name is then unchanged.
+    /// False when a created file is not complete: an existing one of that name is then unchanged; without
+    /// one, the incomplete file stays.
     bool ProjectClose();
 
     /// Forgets the project without finishing it; a file that was to replace another is removed.
@@ -163,6 +165,9 @@ public:
     void SetCreationTime(const KString& text);
 
     // Writing fields. For one field: begin, its values, its block if it has one, end.
+    //
+    // ASCII files hold texts without any escape: one with a double quote or a line break does not read back,
+    // and may hide the fields behind it. Binary files hold every text.
 
     void FieldWriteBegin(const char* name);
     void FieldWriteEnd();
@@ -205,7 +210,8 @@ public:
     void WriteComments(const char* text);
 
     // Reading fields, from the open section or the block entered last. What is not there reads as 0, the
-    // empty text or the given default.
+    // empty text or the given default. Read a value as the type that it was written with: binary files do not
+    // convert between whole numbers, fractions and texts.
 
     /// Addresses the next occurrence of a field; pairs with FieldReadEnd visit all of them in file order.
     bool FieldReadBegin(const char* name);
