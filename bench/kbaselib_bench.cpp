@@ -1,9 +1,9 @@
 #include "bench/measure.h"
 
 #include "kbaselib/kbaselib.h"
-#include "kbaselib/kentity.h"
-#include "kbaselib/kpropertytable.h"
 #include "kbaselib/ksets.h"
+#include "kobject/kentity.h"
+#include "kobject/kpropertytable.h"
 
 #include <algorithm>
 #include <malloc.h>

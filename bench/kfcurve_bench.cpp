@@ -1,9 +1,9 @@
 #include "bench/measure.h"
 
-#include "kbaselib/kdatatype.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
+#include "kobject/kdatatype.h"
 
 #include <memory>
 #include <random>

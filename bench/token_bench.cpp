@@ -1,6 +1,6 @@
 #include "bench/measure.h"
 
-#include "ozafilesdk/token/koza.h"
+#include "token/koza.h"
 
 #include <cstdlib>
 #include <filesystem>

@@ -1,8 +1,5 @@
 #include "kbaselib/karray.h"
 
-#include "kbaselib/kinterface.h"
-#include "kbaselib/kplug.h"
-
 #include <algorithm>
 #include <climits>
 
@@ -62,16 +59,6 @@ void KBaseArray::SetCount(int count) {
         AddMultiple(count - mCount);
     else if (count >= 0)
         mCount = count;
-}
-
-bool KBaseArray::DeleteOrDestroy(IKObject* object) {
-    if (object)
-        object->Destroy();
-    return true;
-}
-
-bool KBaseArray::DeleteOrDestroy(KPlug* plug) {
-    return DeleteOrDestroy(plug ? static_cast<IKObject*>(plug->IQuery(kInterfaceObject)) : nullptr);
 }
 
 void KBaseArray::CopyFrom(const KBaseArray& other) {

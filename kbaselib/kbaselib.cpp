@@ -1,8 +1,8 @@
 #include "kbaselib/kbaselib.h"
 
-#include "kbaselib/kplughandle.h"
 #include "kbaselib/kpool.h"
-#include "kbaselib/kworld.h"
+#include "kobject/kplughandle.h"
+#include "kobject/kworld.h"
 
 namespace ozaplugins_200602_KBaselib {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kbaselib/kerror.h"
-#include "kbaselib/kobject.h"
 #include "kfcurve/kfcurve.h"
+#include "kobject/kobject.h"
 
 namespace ozaplugins_200602_KFCurve {
 

@@ -1,8 +1,8 @@
 #include "kfcurve/kfcurvenode.h"
 
-#include "kbaselib/kdatatype.h"
-#include "kbaselib/kproperty.h"
 #include "kbaselib/ksets.h"
+#include "kobject/kdatatype.h"
+#include "kobject/kproperty.h"
 
 #include <algorithm>
 #include <climits>

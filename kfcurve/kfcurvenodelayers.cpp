@@ -1,5 +1,5 @@
-#include "kbaselib/kdatatype.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kobject/kdatatype.h"
 
 namespace ozaplugins_200602_KFCurve {
 

@@ -1,6 +1,6 @@
 #include "kbaselib/ksets.h"
 #include "kfcurve/kfcurvenode.h"
-#include "ozafilesdk/token/koza.h"
+#include "token/koza.h"
 
 #include <cstring>
 

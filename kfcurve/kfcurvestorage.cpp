@@ -1,6 +1,6 @@
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
-#include "ozafilesdk/token/koza.h"
+#include "token/koza.h"
 
 #include <algorithm>
 #include <cctype>

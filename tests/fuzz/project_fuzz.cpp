@@ -1,7 +1,7 @@
-#include "kbaselib/kdatatype.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvenode.h"
-#include "ozafilesdk/token/koza.h"
+#include "kobject/kdatatype.h"
+#include "token/koza.h"
 
 #include <algorithm>
 #include <cstdint>

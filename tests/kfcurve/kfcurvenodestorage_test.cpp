@@ -1,7 +1,7 @@
 #include "kbaselib/ksets.h"
-#include "ozafilesdk/token/koza.h"
 #include "tests/kfcurve/nodes.h"
-#include "tests/ozafilesdk/token/projectfolder.h"
+#include "tests/token/projectfolder.h"
+#include "token/koza.h"
 
 #include <string>
 

@@ -1,6 +1,6 @@
-#include "ozafilesdk/token/koza.h"
 #include "tests/kfcurve/curves.h"
-#include "tests/ozafilesdk/token/projectfolder.h"
+#include "tests/token/projectfolder.h"
+#include "token/koza.h"
 
 #include <functional>
 #include <initializer_list>

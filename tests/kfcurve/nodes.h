@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kbaselib/kdatatype.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kobject/kdatatype.h"
 #include "tests/kfcurve/curves.h"
 
 #include <initializer_list>

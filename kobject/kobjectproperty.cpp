@@ -1,0 +1,370 @@
+#include "kobject/kobject.h"
+
+#include "kbaselib/ksets.h"
+#include "kobject/kdatatype.h"
+#include "kobject/kpropertytable.h"
+#include "kobject/kworld.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602_KBaselib {
+
+namespace {
+
+/// From this length on, a list is searched through an index. A scene has a hundred thousand nodes of some
+/// seventy properties each, and an index for every one would cost more time and memory than it saves.
+constexpr int kLongListCount = 100;
+
+} // namespace
+
+KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner) {
+    KDataType* dataType = KDataTypeGet(row.DataTypeName);
+    KProperty* property = owner.CreatePropertyFromType(row.Name, DataTypeToPropertyType(dataType), dataType);
+    property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+    property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    return property;
+}
+
+KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list) {
+    list.SetPropertyInfo(row.Name, &owner);
+    owner.PropertyAddToList(&list);
+    list.SetPropertyType(kPropertyObject);
+    list.SetDirection(row.Direction);
+    list.SetFilter(list.GetFilter(), row.PlugType);
+    list.SetContentSpec(row.ContentValue, row.ContentClassId ? *row.ContentClassId : K_CLASS_ANY);
+    return &list;
+}
+
+// The list.
+
+KProperty* KObject::FindPropertyByName(const char* name) {
+    if (GetPropertyCount() < kLongListCount) {
+        for (int i = 0; i < GetPropertyCount(); ++i) {
+            if (std::strcmp(GetProperty(i)->GetPropertyName(), name) == 0)
+                return GetProperty(i);
+        }
+        return nullptr;
+    }
+
+    if (!mPropertyIndex) {
+        mPropertyIndex = new KCharPtrSet;
+        mPropertyIndex->SetCaseSensitive(true);
+        for (int i = 0; i < GetPropertyCount(); ++i)
+            AddToPropertyIndex(GetProperty(i));
+    }
+    return reinterpret_cast<KProperty*>(mPropertyIndex->Get(name));
+}
+
+void KObject::AddToPropertyIndex(KProperty* property) {
+    mPropertyIndex->Add(property->GetPropertyName(), reinterpret_cast<std::uintptr_t>(property));
+}
+
+void KObject::ForgetPropertyIndex() {
+    delete mPropertyIndex;
+    mPropertyIndex = nullptr;
+}
+
+int KObject::PropertyAddToList(KProperty* property) {
+    // A property could not leave more than one list when it ends.
+    if (property->mListedIn)
+        property->mListedIn->PropertyRemoveFromList(property);
+
+    PropertyNotify(kListPropertyAddBefore, property, property->IsDynamic(), nullptr);
+    mProperties.Add(property);
+    property->mListedIn = this;
+    if (mPropertyIndex)
+        AddToPropertyIndex(property);
+    PropertyNotify(kListPropertyAdded, property, property->IsDynamic(), nullptr);
+    return -1;
+}
+
+bool KObject::PropertyIndexRemoveFromList(int index) {
+    if (!mProperties.ValidateIndex(index))
+        return false;
+    KProperty* property = mProperties[index];
+    const bool dynamic = property->IsDynamic();
+    KPlugWatch watch(this, property);
+    PropertyNotify(kListPropertyRemoveBefore, property, dynamic, nullptr);
+
+    // The clean-up may destroy other properties of this list, and with them the place of this one.
+    if (watch.IsAlive())
+        CleanUpPropertyBeforeRemove(property);
+    if (!watch.IsAlive())
+        return false;
+    index = mProperties.FindBefore(std::min(index + 1, GetPropertyCount()), property);
+    if (index < 0)
+        return false;
+    mProperties.RemoveAt(index);
+    property->mListedIn = nullptr;
+    if (mWorld)
+        mWorld->UnregisterProperty(property);
+    ForgetPropertyIndex();
+    PropertyNotify(kListPropertyRemoved, property, dynamic, nullptr);
+    return true;
+}
+
+bool KObject::PropertyRemoveFromList(KProperty* property) {
+    return PropertyIndexRemoveFromList(mProperties.Find(property));
+}
+
+bool KObject::PropertyIndexDestroy(int index) {
+    KProperty* property = mProperties.ValidateIndex(index) ? mProperties[index] : nullptr;
+    if (!PropertyIndexRemoveFromList(index))
+        return false;
+    if (property->IsDynamic()) {
+        property->Destroy();
+        return true;
+    }
+    DisconnectProperty(property);
+    return true;
+}
+
+/// Cuts both sides before a reference property that this leaves without purpose may go.
+void KObject::DisconnectProperty(KProperty* property) {
+    if (property->GetSrcCount() + property->GetDstCount() == 0)
+        return;
+    CleanUpDelay delay(property);
+    property->DisconnectAllSrc();
+    if (delay.IsPlugAlive())
+        property->DisconnectAllDst();
+}
+
+bool KObject::PropertyDestroy(KProperty* property) {
+    return PropertyIndexDestroy(mProperties.Find(property));
+}
+
+void KObject::DestructProperties() {
+    int index = GetPropertyCount() - 1;
+    while (index >= 0) {
+        PropertyIndexDestroy(index);
+        index = std::min(index, GetPropertyCount()) - 1;
+    }
+}
+
+void KObject::CleanUpPropertyBeforeRemove(KProperty* property) {
+    if (property->IsReferenceProperty() || property->GetDstCount() == 0)
+        return;
+
+    // Each reference goes through its own owner; one that stays connected is not asked again.
+    KPlugWatch watch(property);
+    int index = property->GetReferencePropertyCount() - 1;
+    while (index >= 0) {
+        KProperty* reference = property->GetReferenceProperty(index);
+        if (reference && reference->IsReferenceProperty() && reference->GetOwnerObject())
+            reference->GetOwnerObject()->PropertyDestroy(reference);
+        if (!watch.IsAlive())
+            return;
+        index = std::min(index, property->GetReferencePropertyCount()) - 1;
+    }
+}
+
+// Making properties.
+
+KProperty* KObject::CreatePropertyFromType(const char* name, kPropertyType type, KDataType* dataType,
+                                           bool animatable, bool user, KProperty* referenced,
+                                           bool returnExisting) {
+    if (user && type != kPropertyReference && HasObjectFlags(kNoUserProperties))
+        return nullptr;
+
+    // Nobody would destroy it.
+    if (GetObjectStatusFlag(kBeingDestructed))
+        return nullptr;
+
+    // Names are kept without double quotes, so it is the remaining text that has to be free.
+    const KString wanted = KPropertyInfo::GetFilteredName(name);
+    KString freeName = wanted;
+    for (int i = 0; KProperty* existing = FindPropertyByName(freeName); ++i) {
+        if (returnExisting)
+            return existing;
+        freeName = wanted + " " + KString(i);
+    }
+
+    KProperty* property = KProperty::CreateDynamicProperty(this, freeName, type, dataType, user,
+                                                           type == kPropertyReference ? referenced : nullptr);
+    if (!property)
+        return nullptr;
+    property->SetPropertyMinMax(0.0, 100.0);
+    if (animatable)
+        property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+    return property;
+}
+
+KProperty* KObject::CreateDynamicProperty(const char* name, kPropertyType type, KDataType* dataType,
+                                          bool animatable, bool* created) {
+    // The given text may be that of the property which gives way.
+    const KString wanted = KPropertyInfo::GetFilteredName(name);
+    KProperty* existing = FindPropertyByName(wanted);
+    if (existing && existing->IsUserProperty()) {
+        existing->SetPropertyName(wanted + " 1", true);
+    } else if (existing && existing->GetPropertyInfo()->DataType == dataType &&
+               (existing->GetPropertyType() == type || existing->GetPropertyType() == kPropertyUnknown) &&
+               existing->IsAnimatable() == animatable && existing->IsDynamic() && existing->IsTemporary()) {
+        existing->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, false);
+        if (created)
+            *created = false;
+        return existing;
+    }
+
+    if (created)
+        *created = true;
+    return CreatePropertyFromType(wanted, type, dataType, animatable);
+}
+
+KProperty* KObject::CreatePropertyFromPropInfo(KPropertyInfo* info, KProperty* referenced,
+                                               bool returnExisting) {
+    KProperty* property = CreatePropertyFromType(
+        info->GetName(), info->Type, info->DataType, info->GetFlag(KPropertyInfo::kAnimatable),
+        info->GetFlag(KPropertyInfo::kUserProperty), referenced, returnExisting);
+    if (property)
+        property->SetPropertyMinMax(info->Min, info->Max);
+    return property;
+}
+
+// User properties.
+
+int KObject::GetUserPropertyCount() {
+    int count = 0;
+    for (int i = 0; i < GetPropertyCount(); ++i)
+        count += GetProperty(i)->IsUserProperty();
+    return count;
+}
+
+KProperty* KObject::GetUserProperty(int index) {
+    for (int i = 0; index >= 0 && i < GetPropertyCount(); ++i) {
+        if (GetProperty(i)->IsUserProperty() && index-- == 0)
+            return GetProperty(i);
+    }
+    return nullptr;
+}
+
+bool KObject::RemoveUserProperty(int index) { return RemoveUserProperty(GetUserProperty(index)); }
+
+bool KObject::RemoveUserProperty(KProperty* property) {
+    const int index = property ? mProperties.Find(property) : -1;
+    return index >= 0 && property->IsUserProperty() && PropertyIndexDestroy(index);
+}
+
+KProperty* KObject::AddUserReferenceProperty(KProperty* property, const char* name) {
+    if (!property || property->GetPropertyType() == kPropertyObject)
+        return nullptr;
+
+    KObject* owner = property->GetOwnerObject();
+    const KString fullName =
+        name ? KString(name)
+             : KString(owner ? owner->GetObjectName() : "") + "." + property->GetPropertyName();
+    KProperty* reference = CreatePropertyFromType(fullName, kPropertyReference, nullptr,
+                                                  property->IsAnimatable(), true, property);
+    if (!reference)
+        return nullptr;
+    if (!reference->IsConnectedSrc(property)) {
+        RemoveUserProperty(reference);
+        return nullptr;
+    }
+
+    if (name)
+        reference->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kNoAutomaticRename, true);
+    reference->SetPropertyMinMax(property->GetPropertyMin(), property->GetPropertyMax());
+    return reference;
+}
+
+KProperty* KObject::CloneUserProperty(KProperty* property) {
+    if (!property)
+        return nullptr;
+
+    // A reference is as animatable as what it refers to, and has no data type of its own.
+    const bool isReference = property->IsReferenceProperty();
+    const bool hasDataType = property->IsAnimatable() && !isReference;
+    KDataType* dataType = hasDataType ? property->GetPropertyDataType() : nullptr;
+    KPlugWatch watch(property);
+    KProperty* clone =
+        CreatePropertyFromType(property->GetPropertyName(),
+                               hasDataType ? DataTypeToPropertyType(dataType) : property->GetPropertyType(),
+                               dataType, property->IsAnimatable(), property->IsUserProperty(),
+                               isReference ? property->GetRefProperty() : nullptr);
+    if (clone && watch.IsAlive())
+        clone->SetPropertyMinMax(property->GetPropertyMin(), property->GetPropertyMax());
+    return clone;
+}
+
+void KObject::CloneUserProperties(KObject* source) {
+    const int count = source ? source->GetUserPropertyCount() : 0;
+    KPlugWatch watch(this, source);
+    for (int i = 0; i < count && watch.IsAlive(); ++i)
+        CloneUserProperty(source->GetUserProperty(i));
+}
+
+int KObject::GetUserReferencePropertyIndexBasedOnOriginal(KProperty* original) {
+    int index = GetUserPropertyCount() - 1;
+    while (index >= 0 && GetUserProperty(index)->GetRefProperty() != original)
+        --index;
+    return index;
+}
+
+KProperty* KObject::GetUserReferencePropertyBasedOnOriginal(KProperty* original) {
+    for (int i = GetPropertyCount() - 1; i >= 0; --i) {
+        if (GetProperty(i)->IsUserProperty() && GetProperty(i)->IsConnectedSrc(original))
+            return GetProperty(i);
+    }
+    return nullptr;
+}
+
+// Transfers.
+
+void KObject::TransferPropertiesFrom(KObject& source, kPropertiesTransferType kinds) {
+    KPlugWatch watch(this, &source);
+    if (kinds & kTransferStatic)
+        TransferStaticPropertiesFrom(source);
+    if ((kinds & kTransferConnections) && watch.IsAlive())
+        TransferConnectionPropertiesFrom(source);
+    if ((kinds & kCloneUser) && watch.IsAlive())
+        CloneUserProperties(&source);
+    if ((kinds & kTransferUser) && watch.IsAlive())
+        TransferUserPropertiesFrom(source);
+}
+
+/// Position by position; where the names differ, the name decides.
+template <typename Copy> void KObject::TransferPlainPropertiesFrom(KObject& source, Copy copy) {
+    if (&source == this || !Is(source.GetClassId()))
+        return;
+    KPlugWatch watch(this, &source);
+    for (int i = 0; watch.IsAlive() && i < std::min(GetPropertyCount(), source.GetPropertyCount()); ++i) {
+        KProperty* from = source.GetProperty(i);
+        KProperty* to = GetProperty(i);
+        if (from->IsAnimatable() || to->IsAnimatable())
+            continue;
+        if (std::strcmp(from->GetPropertyName(), to->GetPropertyName()) != 0)
+            to = FindPropertyByName(from->GetPropertyName());
+        if (to)
+            copy(*to, from);
+    }
+}
+
+void KObject::TransferStaticPropertiesFrom(KObject& source) {
+    TransferPlainPropertiesFrom(source, [](KProperty& to, KProperty* from) { to.CopyAnimationFrom(from); });
+}
+
+void KObject::TransferConnectionPropertiesFrom(KObject& source) {
+    TransferPlainPropertiesFrom(source, [](KProperty& to, KProperty* from) { to.CopyConnectionsFrom(from); });
+}
+
+void KObject::TransferUserPropertiesFrom(KObject& source) {
+    if (&source == this || !Is(source.GetClassId()))
+        return;
+    KPlugWatch watch(this, &source);
+    for (int i = 0; watch.IsAlive() && i < source.GetPropertyCount(); ++i) {
+        KProperty* from = source.GetProperty(i);
+        KProperty* to = from->IsUserProperty() ? FindPropertyByName(from->GetPropertyName()) : nullptr;
+        if (to && to->IsUserProperty())
+            to->CopyAnimationFrom(from);
+    }
+}
+
+bool GetPropertyOwnerList(KArrayTemplate<KProperty*>& properties, KArrayTemplate<KObject*>& owners) {
+    const int count = owners.GetCount();
+    for (int i = 0; i < properties.GetCount(); ++i)
+        owners.AddUnique(properties[i]->GetOwnerObject());
+    return owners.GetCount() > count;
+}
+
+} // namespace ozaplugins_200602_KBaselib

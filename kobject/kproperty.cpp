@@ -1,0 +1,380 @@
+#include "kobject/kproperty.h"
+
+#include "kbaselib/kstringlist.h"
+#include "kobject/kdatatype.h"
+#include "kobject/kobject.h"
+#include "kobject/kpropertytemplate.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602_KBaselib {
+
+using ozaplugins_200602::OzaSdkFree;
+using ozaplugins_200602::OzaSdkMalloc;
+
+K_DEFINE_CLASS(KProperty, KPlug)
+
+constinit const char* const kPropertyTypeNames[kPropertyTypeCount + 1] = {
+    "unknown",  "int",       "bool",   "float",     "double",     "charptr",  "enum",
+    "KTime",    "KString",   "object", "event",     "stringlist", "Vector4D", "Vector3D",
+    "ColorRGB", "ColorRGBA", "Action", "Reference", nullptr,
+};
+
+// The description.
+
+KPropertyInfo::~KPropertyInfo() {
+    ReleaseName();
+    OzaSdkFree(mLabel);
+}
+
+KPropertyInfo::KPropertyInfo(const KPropertyInfo& other)
+    : DataType(other.DataType), Getter(other.Getter), Setter(other.Setter), Min(other.Min), Max(other.Max),
+      Type(other.Type), mFlags(other.mFlags & ~kAllocatedName), mAsStringFunc(other.mAsStringFunc) {
+    SetAllocatedName(other.mName);
+    SetAllocatedLabel(other.mLabel);
+}
+
+void KPropertyInfo::ReleaseName() {
+    if (GetFlag(kAllocatedName))
+        OzaSdkFree(const_cast<char*>(mName));
+    ModifyFlag(kAllocatedName, false);
+    mName = "";
+}
+
+void KPropertyInfo::SetName(const char* name) {
+    if (name == mName)
+        return;
+    ReleaseName();
+    mName = name;
+}
+
+void KPropertyInfo::SetAllocatedName(const char* name) {
+    // The new name may be the old one's text.
+    const char* previous = GetFlag(kAllocatedName) ? mName : nullptr;
+    CopyPropertyNameFiltred(name);
+    ModifyFlag(kAllocatedName, true);
+    OzaSdkFree(const_cast<char*>(previous));
+}
+
+namespace {
+
+char* CopyText(const char* text) {
+    const std::size_t size = std::strlen(text) + 1;
+    return static_cast<char*>(std::memcpy(OzaSdkMalloc(size), text, size));
+}
+
+} // namespace
+
+void KPropertyInfo::CopyPropertyNameFiltred(const char* name) {
+    char* copy = CopyText(name);
+    *std::remove_if(copy, copy + std::strlen(copy), [](char c) { return !PropertyNameCharIsValid(c); }) =
+        '\0';
+    mName = copy;
+}
+
+KString KPropertyInfo::GetFilteredName(const char* name) {
+    KPropertyInfo info;
+    info.SetAllocatedName(name);
+    return KString(info.GetName());
+}
+
+void KPropertyInfo::SetAllocatedLabel(const char* label) {
+    char* copy = label && *label ? CopyText(label) : nullptr;
+    OzaSdkFree(mLabel);
+    mLabel = copy;
+}
+
+void KPropertyInfo::SetAsStringFunc(KPropertyAsStringFunc function) {
+    mAsStringFunc = function;
+    ModifyFlag(kHasAsStringFunc, function != nullptr);
+}
+
+// Life cycle and binding.
+
+KProperty::~KProperty() {
+    DestructOnce();
+    ReleaseEnumStringList();
+}
+
+void KProperty::Destruct() {
+    // A property that goes before its object must not stay on the object's list.
+    if (mListedIn)
+        mListedIn->PropertyRemoveFromList(this);
+    KPlug::Destruct();
+}
+
+void KProperty::ReleaseEnumStringList() {
+    delete mInfo.EnumStringList;
+    mInfo.EnumStringList = nullptr;
+}
+
+void KProperty::SetPropertyInfo(const char* name, KObject* owner, KPropertyAccessor getter,
+                                KPropertyAccessor setter) {
+    owner->ConnectOwnedPlug(this);
+    SetPropertyInfo(name, mInfo.Type);
+    mInfo.Getter = getter;
+    mInfo.Setter = setter;
+}
+
+void KProperty::SetPropertyInfo(const char* name, kPropertyType type) {
+    if (mListedIn)
+        mListedIn->ForgetPropertyIndex();
+    mInfo.SetName(name);
+    mInfo.Type = type;
+}
+
+void KProperty::InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
+                                    KProperty* referenceSource, kPropertyFlag flags) {
+    mPropertyFlags = flags;
+    owner->ConnectOwnedPlug(this);
+    mInfo.SetAllocatedName(name);
+    mInfo.ModifyFlag(KPropertyInfo::kUserProperty, isUser);
+    mInfo.ModifyFlag(KPropertyInfo::kDynamic, true);
+    mInfo.DataType = dataType;
+    if (!referenceSource)
+        return;
+
+    // Nobody may destroy what is still being made.
+    ModifyPlugFlags(kDeletable, false);
+    ConnectSrc(referenceSource);
+    ModifyPlugFlags(kDeletable, true);
+}
+
+void KProperty::AddToOwnerList() {
+    if (KObject* owner = GetOwnerObject())
+        owner->PropertyAddToList(this);
+}
+
+bool KProperty::SetPropertyReferenceSource(KProperty* source) { return ConnectSrc(source); }
+
+namespace {
+
+/// Calls the function with a null pointer to the value type of a property type; false for one without value.
+template <typename Function> bool WithValueType(kPropertyType type, Function function) {
+    switch (type) {
+    case kPropertyInt:
+    case kPropertyEnum:
+        return function(static_cast<int*>(nullptr));
+    case kPropertyBool:
+    case kPropertyAction:
+        return function(static_cast<bool*>(nullptr));
+    case kPropertyFloat:
+        return function(static_cast<float*>(nullptr));
+    case kPropertyDouble:
+        return function(static_cast<double*>(nullptr));
+    case kPropertyCharptr:
+        return function(static_cast<const char**>(nullptr));
+    case kPropertyTime:
+        return function(static_cast<KTime*>(nullptr));
+    case kPropertyString:
+        return function(static_cast<KString*>(nullptr));
+    case kPropertyObject:
+        return function(static_cast<KObject**>(nullptr));
+    case kPropertyVector3D:
+        return function(static_cast<KgeTVector*>(nullptr));
+    case kPropertyColorRGB:
+        return function(static_cast<KgeRGBVector*>(nullptr));
+    case kPropertyColorRGBA:
+        return function(static_cast<KgeRGBAVector*>(nullptr));
+    case kPropertyReference:
+        return function(static_cast<KProperty**>(nullptr));
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+KProperty* KProperty::CreateDynamicProperty(KObject* owner, const char* name, kPropertyType type,
+                                            KDataType* dataType, bool isUser, KProperty* referenceSource,
+                                            kPropertyFlag flags) {
+    // Nobody but their own class can own the text of a charptr property, and floats have no place in files.
+    if (type == kPropertyCharptr || type == kPropertyFloat)
+        return nullptr;
+
+    KProperty* property = nullptr;
+    WithValueType(type, [&](auto* value) {
+        using Value = std::remove_pointer_t<decltype(value)>;
+        property = new KPropertyTemplate<Value>(owner, name, dataType, isUser, referenceSource, flags);
+        return true;
+    });
+    if (!property)
+        return nullptr;
+
+    // The owner may have ended when it heard of the reference.
+    if (!property->mListedIn) {
+        property->Destroy();
+        return nullptr;
+    }
+    property->SetPropertyType(type);
+    return property;
+}
+
+KObject* KProperty::GetOwnerObject() const {
+    return GetOwnerPlug() ? static_cast<KObject*>(GetOwnerPlug()->IQuery(kInterfaceKObject)) : nullptr;
+}
+
+// Types.
+
+kPropertyType KProperty::GetPropertyTypeFromTypeName(const char* name) {
+    for (int type = 0; type < kPropertyTypeCount; ++type) {
+        if (std::strcmp(kPropertyTypeNames[type], name) == 0)
+            return static_cast<kPropertyType>(type);
+    }
+    return kPropertyUnknown;
+}
+
+bool KProperty::IsNumeric(kPropertyType type) {
+    return (type >= kPropertyInt && type <= kPropertyDouble) || type == kPropertyEnum ||
+           type == kPropertyAction;
+}
+
+bool KProperty::IsVector(kPropertyType type) {
+    return type >= kPropertyVector4D && type <= kPropertyColorRGBA;
+}
+
+KDataType* KProperty::GetPropertyDataType() const {
+    if (mInfo.DataType)
+        return mInfo.DataType;
+    const bool hasDefault =
+        mInfo.Type == kPropertyDouble || mInfo.Type == kPropertyTime || IsVector(mInfo.Type);
+    return hasDefault ? PropertyTypeToDataType(mInfo.Type) : nullptr;
+}
+
+kPropertyType DataTypeToPropertyType(KDataType* dataType) {
+    if (!dataType)
+        return kPropertyUnknown;
+
+    const struct {
+        KDataType* DataType;
+        kPropertyType Type;
+    } exact[] = {{KDataTypeAction::DataType, kPropertyAction},
+                 {KDataTypeBool::DataType, kPropertyBool},
+                 {KDataTypeInteger::DataType, kPropertyInt},
+                 {KDataTypeColor::DataType, kPropertyColorRGB},
+                 {KDataTypeEnum::DataType, kPropertyEnum},
+                 {KDataTypeColorAndAlpha::DataType, kPropertyColorRGBA}},
+      byBase[] = {{KDataTypeTime::DataType, kPropertyTime},
+                  {KDataTypeNumber::DataType, kPropertyDouble},
+                  {KDataTypeVector::DataType, kPropertyVector3D},
+                  {KDataTypeVector4::DataType, kPropertyVector4D}};
+    for (const auto& row : exact) {
+        if (row.DataType == dataType)
+            return row.Type;
+    }
+    for (const auto& row : byBase) {
+        if (row.DataType == dataType->GetBaseDataType())
+            return row.Type;
+    }
+    return kPropertyUnknown;
+}
+
+KDataType* PropertyTypeToDataType(kPropertyType type) {
+    switch (type) {
+    case kPropertyInt:
+        return KDataTypeInteger::DataType;
+    case kPropertyBool:
+        return KDataTypeBool::DataType;
+    case kPropertyDouble:
+        return KDataTypeNumber::DataType;
+    case kPropertyEnum:
+        return KDataTypeEnum::DataType;
+    case kPropertyTime:
+        return KDataTypeTime::DataType;
+    case kPropertyVector4D:
+        return KDataTypeVector4::DataType;
+    case kPropertyVector3D:
+        return KDataTypeVector::DataType;
+    case kPropertyColorRGB:
+        return KDataTypeColor::DataType;
+    case kPropertyColorRGBA:
+        return KDataTypeColorAndAlpha::DataType;
+    case kPropertyAction:
+        return KDataTypeAction::DataType;
+    default:
+        return nullptr;
+    }
+}
+
+// Flags and range.
+
+void KProperty::NotifyAttributesChanged() {
+    PlugStateNotify(nullptr, kPlugAttributesChanged, this, nullptr, nullptr, 0);
+}
+
+void KProperty::SetPropertyFlag(kPropertyFlag flags) {
+    mPropertyFlags = flags;
+    NotifyAttributesChanged();
+}
+
+void KProperty::ModifyPropertyFlag(std::uint32_t flags, bool on) {
+    mPropertyFlags = on ? mPropertyFlags | flags : mPropertyFlags & ~flags;
+    NotifyAttributesChanged();
+}
+
+bool KProperty::SetPropertyMinMax(double min, double max) {
+    if (min == mInfo.Min && max == mInfo.Max)
+        return true;
+    mInfo.Min = min;
+    mInfo.Max = max;
+    NotifyAttributesChanged();
+    return true;
+}
+
+void KProperty::NotifyEnumStringListChanged() { NotifyAttributesChanged(); }
+
+// Reference properties.
+
+KProperty* KProperty::GetRefProperty() {
+    if (!IsReferenceProperty())
+        return this;
+    for (int i = 0; i < GetSrcCount(); ++i) {
+        if (GetSrc(i)->Is(ClassId))
+            return static_cast<KProperty*>(GetSrc(i));
+    }
+    return nullptr;
+}
+
+int KProperty::GetReferencePropertyCount() { return HasPlugFlags(kSubPlug) ? 0 : GetDstCount(ClassId); }
+
+KProperty* KProperty::GetReferenceProperty(int index) {
+    return index >= 0 && index < GetReferencePropertyCount() ? static_cast<KProperty*>(GetDst(index, ClassId))
+                                                             : nullptr;
+}
+
+// Copying.
+
+KProperty* KProperty::ClonePropertyTo(KObject* object) {
+    if (!object || IsAnimatable())
+        return nullptr;
+
+    KProperty* referred = IsReferenceProperty() ? GetRefProperty() : nullptr;
+    KString name(GetPropertyName());
+    for (int i = 0; object->FindPropertyByName(name); ++i)
+        name = name + " " + KString(i);
+
+    const kPropertyType type = mInfo.Type == kPropertyCharptr ? kPropertyString : mInfo.Type;
+    KPlugWatch watch(this);
+    KProperty* clone = CreateDynamicProperty(object, name, type, nullptr, IsUserProperty(), referred);
+    if (clone && watch.IsAlive())
+        clone->SetPropertyMinMax(mInfo.Min, mInfo.Max);
+    return clone;
+}
+
+void KProperty::CopyConnectionsFrom(KProperty*) {}
+
+void KProperty::CopyPropertyValueFrom(KProperty* source) {
+    if (!source || source == this || source->mInfo.Type != mInfo.Type)
+        return;
+    WithValueType(mInfo.Type, [&](auto* pointer) {
+        auto value = KPropertyTraits<std::remove_pointer_t<decltype(pointer)>>::GetDefault();
+        source->GetData(&value);
+        SetData(&value);
+        return true;
+    });
+}
+
+void KProperty::CopyAnimationFrom(KProperty* source) { CopyPropertyValueFrom(source); }
+
+} // namespace ozaplugins_200602_KBaselib

@@ -1,0 +1,153 @@
+#pragma once
+
+#include "kobject/kdatatype.h"
+#include "kobject/kobject.h"
+#include "kobject/kpropertylist.h"
+#include "kobject/kpropertytemplate.h"
+
+#include <type_traits>
+
+namespace ozaplugins_200602_KBaselib {
+
+/// One row of a class's property list.
+///
+/// A class lists its properties in one table, in the order in which files store them, and declares them all
+/// in its constructor. A property named Crop is a member Crop with the accessors CropSet and CropGet, which
+/// K_DECLARE_PROPERTY writes where they do nothing special; an enumeration has CropAsString too, which takes
+/// the enumeration or its number:
+///
+///     const KPropertyRow kProperties[] = {
+///         K_ANIMATED_PROPERTY("Roll", "Roll"),
+///         K_PROPERTY(KOzaCameraProperties, Crop),
+///         K_PROPERTY(KOzaCameraProperties, FilmWidth).Animatable(),
+///         K_ENUM_PROPERTY(KOzaCameraProperties, GateFit),
+///         K_READ_ONLY_PROPERTY(KOzaCameraProperties, FocalLength),
+///         K_OBJECT_LIST_PROPERTY(KOzaCameraProperties, Interest, 1).Named("Camera Interest"),
+///     };
+///
+///     KOzaCameraProperties::KOzaCameraProperties() { DeclareProperties(*this, kProperties); }
+struct KPropertyRow {
+    const char* Name;
+    /// Binds the member and lists it; a row without member makes an animated property of the data type.
+    KProperty* (*Declare)(const KPropertyRow& row, KObject& owner);
+    const char* DataTypeName = nullptr;
+    std::uint32_t InfoFlags = 0;
+    std::uint32_t PropertyFlags = 0;
+
+    // Object lists only.
+    int ContentValue = -1;
+    const int* ContentClassId = nullptr;
+    KPlug::kDirection Direction = KPlug::kDirectionSrc;
+    KPlug::kType PlugType = KPlug::kPlugType;
+
+    /// For names that are no identifiers.
+    constexpr KPropertyRow Named(const char* name) const { return With(&KPropertyRow::Name, name); }
+    constexpr KPropertyRow Animatable() const {
+        return With(&KPropertyRow::InfoFlags, InfoFlags | KPropertyInfo::kAnimatable);
+    }
+    constexpr KPropertyRow WithFlags(std::uint32_t propertyFlags) const {
+        return With(&KPropertyRow::PropertyFlags, PropertyFlags | propertyFlags);
+    }
+
+    /// An object list that accepts one class; it takes the class's own ClassId, which is set at load.
+    constexpr KPropertyRow OfClass(const int& classId) const {
+        return With(&KPropertyRow::ContentClassId, &classId);
+    }
+    /// An object list whose entries are destinations instead of sources.
+    constexpr KPropertyRow OfDestinations() const {
+        return With(&KPropertyRow::Direction, KPlug::kDirectionDst);
+    }
+    /// An object list that shows the connections of its owner instead of having some itself.
+    constexpr KPropertyRow OfOwner() const { return With(&KPropertyRow::PlugType, KPlug::kSubPlugType); }
+
+private:
+    template <typename Field>
+    constexpr KPropertyRow With(Field KPropertyRow::*field, std::type_identity_t<Field> value) const {
+        KPropertyRow row = *this;
+        row.*field = value;
+        return row;
+    }
+};
+
+/// The class that a member belongs to, in the type of the answer.
+template <typename Owner, typename Property> std::type_identity<Owner> KMemberOwner(Property Owner::*);
+
+/// A member with its accessors and, for an enumeration, its text function; null for those it does not have.
+template <auto Member, auto Getter, auto Setter, auto AsString>
+KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
+    using Owner = typename decltype(KMemberOwner(Member))::type;
+    auto& property = static_cast<Owner&>(owner).*Member;
+
+    // The property calls its accessors with exactly these signatures, so no others compile here.
+    using Value = typename std::remove_reference_t<decltype(property)>::ValueType;
+    Value (Owner::*getter)() = Getter;
+    void (Owner::*setter)(Value) = Setter;
+    property.SetPropertyInfo(row.Name, &owner, KPropertyGetter(getter), KPropertySetter(setter));
+    owner.PropertyAddToList(&property);
+    if constexpr (!std::is_null_pointer_v<decltype(AsString)>) {
+        property.SetPropertyType(kPropertyEnum);
+        property.GetPropertyInfo()->SetAsStringFunc(KPropertyAsString<AsString>);
+    }
+    return &property;
+}
+
+template <auto Member, auto Getter, auto Setter, auto AsString = nullptr>
+constexpr KPropertyRow KMakeMemberRow(const char* name) {
+    return {name, KDeclareMember<Member, Getter, Setter, AsString>};
+}
+
+KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list);
+
+template <auto Member> constexpr KPropertyRow KMakeObjectListRow(const char* name, int contentValue) {
+    KPropertyRow row{name, [](const KPropertyRow& row, KObject& owner) {
+                         using Owner = typename decltype(KMemberOwner(Member))::type;
+                         return KDeclareObjectList(row, owner, static_cast<Owner&>(owner).*Member);
+                     }};
+    row.ContentValue = contentValue;
+    return row;
+}
+
+/// A dynamic property whose value is animated.
+KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner);
+
+/// A member with accessors that read and write the value it keeps, and tell nobody.
+#define K_DECLARE_PROPERTY(Type, Name)                                                                       \
+    ::ozaplugins_200602_KBaselib::KPropertyTemplate<Type> Name;                                              \
+    virtual void Name##Set(Type value) { Name.SetStoredValue(value); }                                       \
+    virtual Type Name##Get() { return Name.GetStoredValue(); }
+
+// The rows.
+
+#define K_PROPERTY(Class, Name)                                                                              \
+    ::ozaplugins_200602_KBaselib::KMakeMemberRow<&Class::Name, &Class::Name##Get, &Class::Name##Set>(#Name)
+
+#define K_ENUM_PROPERTY(Class, Name)                                                                         \
+    ::ozaplugins_200602_KBaselib::KMakeMemberRow<&Class::Name, &Class::Name##Get, &Class::Name##Set,         \
+                                                 &Class::Name##AsString>(#Name)
+
+#define K_READ_ONLY_PROPERTY(Class, Name)                                                                    \
+    ::ozaplugins_200602_KBaselib::KMakeMemberRow<&Class::Name, &Class::Name##Get, nullptr>(#Name).WithFlags( \
+        ::ozaplugins_200602_KBaselib::kPropertyFlagReadOnly)
+
+/// A list of objects of any class, which are its sources, unless the row says otherwise. The list keeps the
+/// content value for its owner: 1 for one object, -1 for any number.
+#define K_OBJECT_LIST_PROPERTY(Class, Name, ContentValue)                                                    \
+    ::ozaplugins_200602_KBaselib::KMakeObjectListRow<&Class::Name>(#Name, ContentValue)
+
+#define K_ANIMATED_PROPERTY(Name, DataTypeName)                                                              \
+    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
+        Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, DataTypeName                                   \
+    }
+
+/// Declares the properties of one table, in its order.
+template <std::size_t Count> void DeclareProperties(KObject& owner, const KPropertyRow (&rows)[Count]) {
+    for (const KPropertyRow& row : rows) {
+        KProperty* property = row.Declare(row, owner);
+        if (row.InfoFlags)
+            property->GetPropertyInfo()->ModifyFlag(row.InfoFlags, true);
+        if (row.PropertyFlags)
+            property->ModifyPropertyFlag(row.PropertyFlags, true);
+    }
+}
+
+} // namespace ozaplugins_200602_KBaselib

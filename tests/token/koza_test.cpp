@@ -1,0 +1,371 @@
+#include "token/koza.h"
+
+#include "projectfolder.h"
+
+#include <cstring>
+#include <functional>
+#include <sys/stat.h>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+/// Opens the main section of a file whose content stands in memory.
+bool OpenContent(KOza& file, std::string& content) {
+    return file.ProjectOpen(content.data(), static_cast<unsigned int>(content.size()), false, true);
+}
+
+/// Reads every value of the open list in every way, and its blocks with all of theirs.
+void ReadEverything(KOza& file, int& budget) {
+    for (int field = 0; field < file.FieldGetCount(); ++field) {
+        const KString name = file.FieldGetName(field);
+        for (int instance = 0; instance < file.FieldGetInstanceCount(name) && --budget > 0; ++instance) {
+            int size;
+            const std::function<void()> reads[] = {
+                [&] { file.FieldReadCH(); }, [&] { file.FieldReadC(); },     [&] { file.FieldReadI(); },
+                [&] { file.FieldReadLL(); }, [&] { file.FieldReadF(); },     [&] { file.FieldReadD(); },
+                [&] { file.FieldReadT(); },  [&] { file.FieldReadR(&size); }};
+            for (const auto& read : reads)
+                for (file.FieldReadBegin(field, instance); file.FieldReadGetRemain() > 0 && --budget > 0;)
+                    read();
+            if (file.FieldReadBegin(field, instance) && file.FieldReadBlockBegin()) {
+                ReadEverything(file, budget);
+                file.FieldReadBlockEnd();
+            }
+        }
+    }
+}
+
+enum Form { eASCII, eBinary, eEncrypted };
+
+class EachForm : public ProjectFolder, public testing::WithParamInterface<Form> {
+protected:
+    static bool Create(KOza& file, const std::string& path, KOzaFileHeaderInfo* info = nullptr) {
+        return file.ProjectCreate(path.c_str(), GetParam() != eASCII, GetParam() == eEncrypted, info);
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(Forms, EachForm, testing::Values(eASCII, eBinary, eEncrypted), [](const auto& info) {
+    return std::string(info.param == eASCII ? "ASCII" : info.param == eBinary ? "Binary" : "Encrypted");
+});
+
+TEST_P(EachForm, ReadsBackWhatWasWritten) {
+    const double values[] = {0.1, -1e300, 123456789.125, 0, 5e-7};
+    KOza file;
+    ASSERT_TRUE(Create(file, GetPath("scene")));
+    file.WriteComments("Models { and more");
+    file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh {1}");
+    file.FieldWriteBegin("Some Name");
+    file.FieldWriteCH('U');
+    file.FieldWriteI(-2147483647 - 1);
+    file.FieldWriteLL(-9007199254740993);
+    file.FieldWriteF(0.25f);
+    file.FieldWriteC("");
+    file.FieldWriteC("two words, and\nlines");
+    file.FieldWriteTS(KTimeSpan(KTime(1), KTime(KTime::kTicksPerSecond)));
+    file.FieldWriteEnd();
+    for (int i = 0; i < 100; ++i) {
+        file.FieldWriteBegin(i % 2 ? "Row" : "ROW");
+        file.FieldWriteDn(values, 5);
+        file.FieldWriteEnd();
+    }
+    file.FieldWriteBegin("{Empty}");
+    file.FieldWriteBlockBegin();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    file.FieldWriteObjectEnd();
+    file.FieldWriteI("After", 7);
+    ASSERT_TRUE(file.ProjectClose());
+
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true)) << file.GetLastErrorString();
+    EXPECT_EQ(file.IsBinary(), GetParam() != eASCII);
+    EXPECT_EQ(file.IsEncrypted(), GetParam() == eEncrypted);
+    EXPECT_EQ(ReadFile("scene.oza").find("Row") == std::string::npos, GetParam() == eEncrypted);
+    ASSERT_TRUE(file.FieldReadBegin("model"));
+    EXPECT_STREQ(file.FieldReadC(), "Model::Cube");
+    ASSERT_TRUE(file.FieldReadBlockBegin());
+    EXPECT_STREQ(file.FieldReadC("Type", ""), "Mesh {1}");
+    ASSERT_TRUE(file.FieldReadBegin("Some Name"));
+    EXPECT_EQ(file.FieldReadGetCount(), 8);
+    EXPECT_EQ(file.FieldReadCH(), 'U');
+    EXPECT_EQ(file.FieldReadI(), -2147483647 - 1);
+    EXPECT_EQ(file.FieldReadLL(), -9007199254740993);
+    EXPECT_EQ(file.FieldReadF(), 0.25f);
+    EXPECT_STREQ(file.FieldReadC(), "");
+    EXPECT_STREQ(file.FieldReadC(), "two words, and\nlines");
+    EXPECT_EQ(file.FieldReadTS(), KTimeSpan(KTime(1), KTime(KTime::kTicksPerSecond)));
+    EXPECT_EQ(file.FieldReadGetRemain(), 0);
+    file.FieldReadEnd();
+
+    EXPECT_EQ(file.FieldGetInstanceCount("row"), 100);
+    double read[6];
+    for (int i = 0; i < 100; ++i) {
+        const double defaults[6] = {};
+        file.FieldReadDn("Row", read, defaults, 6);
+        EXPECT_TRUE(std::equal(values, values + 5, read));
+        EXPECT_EQ(read[5], 0);
+    }
+    EXPECT_EQ(file.FieldReadD("Row", 3), 3);
+
+    ASSERT_TRUE(file.FieldReadBegin("{Empty}") && file.FieldReadBlockBegin());
+    EXPECT_EQ(file.FieldGetCount(), 0);
+    file.FieldReadBlockEnd();
+    file.FieldReadBlockEnd();
+    EXPECT_EQ(file.FieldReadI("After", 0), 7);
+    EXPECT_TRUE(file.ProjectClose());
+}
+
+TEST_P(EachForm, RefusesBlocksNestedTooDeeply) {
+    const auto write = [&](int depth) {
+        KOza file;
+        Create(file, GetPath("deep"));
+        for (int i = 0; i < depth; ++i) {
+            file.FieldWriteBegin("B");
+            file.FieldWriteBlockBegin();
+        }
+        for (int i = 0; i < depth; ++i)
+            file.FieldWriteObjectEnd();
+        return file.ProjectClose();
+    };
+    EXPECT_TRUE(write(kOzaMaxNesting));
+    KOza file;
+    ASSERT_TRUE(file.ProjectOpen(GetPath("deep").c_str(), false, true));
+    int depth = 0;
+    while (file.FieldReadBegin("B") && file.FieldReadBlockBegin())
+        ++depth;
+    EXPECT_EQ(depth, kOzaMaxNesting);
+    EXPECT_FALSE(write(kOzaMaxNesting + 1));
+}
+
+TEST_P(EachForm, KeepsTheOldFileUntilTheNewOneIsComplete) {
+    const std::string path = GetPath("scene.oza");
+    const auto write = [&](int size) {
+        KOza file;
+        bool saved = Create(file, path);
+        EXPECT_TRUE(ReadFile("scene.oza").size() != 0 || CountFiles() == 1);
+        const std::string text(static_cast<std::size_t>(size), 'x');
+        file.FieldWriteC("Text", text.c_str());
+        return file.ProjectClose() && saved;
+    };
+    ASSERT_TRUE(write(1000));
+    chmod(path.c_str(), 0640);
+    const std::string old = ReadFile("scene.oza");
+    {
+        const FullDisk disk(5000);
+        EXPECT_FALSE(write(10000));
+    }
+    EXPECT_EQ(ReadFile("scene.oza"), old);
+    EXPECT_TRUE(write(2000));
+    EXPECT_GT(ReadFile("scene.oza").size(), 2000u);
+    EXPECT_EQ(CountFiles(), 1);
+    struct stat status;
+    stat(path.c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0640u);
+}
+
+TEST_F(ProjectFolder, WritesTheDocumentedBytes) {
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("binary").c_str(), true));
+    file.FieldWriteI("Version", 232);
+    file.FieldWriteC("\"Name\"", "Model::Cube");
+    file.ProjectClose();
+    const std::string binary = ReadFile("binary.oza");
+    EXPECT_EQ(binary.substr(0, 27), std::string("Quorbel OZA Binary  \0\x1A\0\x70\x17\0\0", 27));
+    const std::size_t start = binary.find("Version", binary.find("CreationTime", binary.find("FileId"))) - 13;
+    std::string record(25 + 13 + 4 + 5 + 11, 0);
+    const auto end = static_cast<std::uint32_t>(start + 25);
+    std::memcpy(record.data(), &end, 4);
+    record.replace(4, 21, std::string("\1\0\0\0\5\0\0\0\7VersionI\xE8\0\0\0", 21));
+    const auto lastEnd = static_cast<std::uint32_t>(start + record.size());
+    std::memcpy(record.data() + 25, &lastEnd, 4);
+    record.replace(29, 29, std::string("\1\0\0\0\x10\0\0\0\4NameS\x0B\0\0\0Cube\0\1Model", 29));
+    EXPECT_EQ(binary.substr(start, record.size()), record);
+
+    ASSERT_TRUE(file.ProjectCreate(GetPath("ascii").c_str(), false, true));
+    file.FieldWriteBegin("A");
+    file.FieldWriteBlockBegin();
+    file.FieldWriteBegin("Numbers");
+    file.FieldWriteF(1.5f);
+    file.FieldWriteF(200);
+    file.FieldWriteD(1e-7);
+    file.FieldWriteCH('b');
+    file.FieldWriteR("raw", 3);
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("Row of names");
+    for (int i = 0; i < 14; ++i)
+        file.FieldWriteC("seven77");
+    file.FieldWriteEnd();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    EXPECT_TRUE(file.ProjectClose());
+    const std::string ascii = ReadFile("ascii.oza");
+    EXPECT_EQ(ascii.find("; OZA 6.0.0 project file\n"), 0u);
+    std::string row = "\"seven77\"";
+    for (int i = 0; i < 10; ++i)
+        row += ", \"seven77\"";
+    EXPECT_EQ(ascii.substr(ascii.find("\nA: ")),
+              "\nA:  {\n    Numbers: 1.5,200,1e-07,b\n    \"Row of names\": " + row +
+                  "\n     , \"seven77\", \"seven77\", \"seven77\"\n}\n");
+}
+
+TEST_F(ProjectFolder, ReportsMisuseAndThenWritesNothing) {
+    const std::pair<const char*, std::function<void(KOza&)>> cases[] = {
+        {"Begin Field error last field not closed",
+         [](KOza& file) {
+             file.FieldWriteBegin("A");
+             file.FieldWriteBegin("B");
+         }},
+        {"Write field error : Field not opened", [](KOza& file) { file.FieldWriteI(1); }},
+        {"Write field error : Field not opened", [](KOza& file) { file.FieldWriteBlockBegin(); }},
+        {"Write field error : Block not opened", [](KOza& file) { file.FieldWriteBlockEnd(); }},
+        {"Write field error : NULL value", [](KOza& file) { file.FieldWriteC("A", nullptr); }},
+        {"Write field error : NULL value", [](KOza& file) { file.BinaryWriteRawBlock(nullptr, 5); }},
+    };
+    for (const auto& [message, misuse] : cases) {
+        KOza file;
+        ASSERT_TRUE(file.ProjectCreate(GetPath("misuse").c_str(), true));
+        misuse(file);
+        EXPECT_EQ(file.GetLastErrorID(), kOzaErrorInvalidData);
+        EXPECT_STREQ(file.GetLastErrorString(), message);
+        file.FieldWriteC("Later", "text");
+        EXPECT_FALSE(file.ProjectClose());
+        EXPECT_EQ(ReadFile("misuse.oza").find("Later"), std::string::npos);
+
+        // The error was the old project's.
+        EXPECT_TRUE(file.ProjectCreate(GetPath("next").c_str(), true));
+        EXPECT_TRUE(file.ProjectClose());
+    }
+}
+
+TEST_F(ProjectFolder, ReportsFilesThatCannotBeCreated) {
+    KOza file;
+    EXPECT_FALSE(file.ProjectCreate(GetPath("missing/scene").c_str(), true));
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorNotCreated);
+    EXPECT_EQ(file.GetLastErrorString(), "Unable to create file " + GetPath("missing/scene.oza"));
+    EXPECT_FALSE(file.ProjectClose());
+}
+
+TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
+    const struct {
+        const char* FirstLine;
+        int Version;
+    } lines[] = {{"; OZA 6.1.0 project file", 6100},
+                 {"; OZA 6.1 project file", 6100},
+                 {"; Tarnsel 2.7 project file", 2001},
+                 {"; Tarnsel 4.5 PROJECT File", 4050},
+                 {"; Tarnsel 3.2.1 project file", 3201}};
+    for (const auto& line : lines) {
+        std::string content = std::string(line.FirstLine) + "\nTime: 1\n";
+        KOza file;
+        EXPECT_TRUE(OpenContent(file, content));
+        EXPECT_EQ(file.ProjectGetSectionVersion(0), line.Version) << line.FirstLine;
+        EXPECT_EQ(file.FieldReadT("Time").GetTicks(), line.Version > 2000 ? 1 : KTime::kTicksPerSecond);
+    }
+
+    KOza file;
+    std::string unknown = "Name: 5\n";
+    EXPECT_FALSE(OpenContent(file, unknown));
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorCorrupted);
+    WriteFile("plain.txt", unknown);
+    EXPECT_TRUE(file.ProjectOpenDirect(GetPath("plain.txt").c_str(), false, true));
+    EXPECT_EQ(file.FieldReadI("Name", 0), 5);
+    EXPECT_FALSE(file.ProjectOpen(GetPath("missing").c_str()));
+    EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + GetPath("missing.oza"));
+    EXPECT_FALSE(file.ProjectOpenDirect(mFolder.c_str()));
+
+    std::string tooNew =
+        "; OZA 6.0.0 project file\nOZAHeaderExtension: {\n OZAHeaderVersion: 1003\n OZAVersion: 7000\n}\n";
+    EXPECT_FALSE(OpenContent(file, tooNew));
+    EXPECT_STREQ(file.GetLastErrorString(), "OZA file version 7.0.0 is not supported in this product");
+}
+
+TEST_P(EachForm, HeaderInfoComesBack) {
+    KOzaFileHeaderInfo info;
+    info.HasCameraResolution = true;
+    info.CameraName = "Producer";
+    info.CameraResolutionMode = "FixedResolution";
+    info.CameraResolutionW = 720;
+    info.FileVersion = 5800;
+    KOza file;
+    ASSERT_TRUE(Create(file, GetPath("scene"), &info));
+    ASSERT_TRUE(file.ProjectClose());
+
+    KOzaFileHeaderInfo read;
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, false, &read));
+    EXPECT_TRUE(read.HasCameraResolution && read.HasCreationTime);
+    EXPECT_STREQ(read.CameraName, "Producer");
+    EXPECT_EQ(read.CameraResolutionW, 720);
+    EXPECT_GT(read.CreationTime.mYear, 2000);
+    EXPECT_STREQ(read.Creator, "OZA SDK/OZA Plugins build 28/02/2006");
+    EXPECT_EQ(file.ProjectGetSectionVersion(0), 5800);
+    EXPECT_TRUE(file.IsNewFormat());
+
+    info.FileVersion = 7000;
+    ASSERT_TRUE(Create(file, GetPath("scene"), &info));
+    EXPECT_EQ(info.FileVersion, 6000);
+}
+
+TEST(ASCIIFile, ReadsUnusualText) {
+    std::string content = "; OZA 6.0.0 project file\n"
+                          "One: 1, {Inner: 2\n} Two: 3\n"
+                          "At: 120@,5\n"
+                          "; Not: {\n"
+                          "   Text: \"a {brace\", \"\",,\"" +
+                          std::string(10000, 'x') + "\"\n" +
+                          "Tiny: 1e-40, 1e-310, 99999999999\nCut: {\n Last: 4";
+    KOza file;
+    ASSERT_TRUE(OpenContent(file, content));
+    ASSERT_TRUE(file.FieldReadBegin("One") && file.FieldReadBlockBegin());
+    EXPECT_EQ(file.FieldReadI("Inner", 0), 2);
+    file.FieldReadBlockEnd();
+    EXPECT_EQ(file.FieldReadI("Two", 0), 3);
+    EXPECT_TRUE(file.FieldReadBegin("At"));
+    EXPECT_FALSE(file.FieldReadIsBlock());
+    EXPECT_STREQ(file.FieldReadC(), "120@");
+    ASSERT_TRUE(file.FieldReadBegin("Text"));
+    EXPECT_EQ(file.FieldReadGetCount(), 3);
+    EXPECT_STREQ(file.FieldReadC(), "a {brace");
+    EXPECT_STREQ(file.FieldReadC(), "");
+    EXPECT_EQ(std::strlen(file.FieldReadC()), 10000u);
+    ASSERT_TRUE(file.FieldReadBegin("Tiny"));
+    EXPECT_EQ(file.FieldReadF(), 0);
+    EXPECT_EQ(file.FieldReadD(), 0);
+    EXPECT_EQ(file.FieldReadI(), 2147483647);
+    ASSERT_TRUE(file.FieldReadBegin("Cut") && file.FieldReadBlockBegin());
+    EXPECT_EQ(file.FieldReadI("Last", 0), 4);
+    EXPECT_EQ(file.FieldReadI("Not", 0), 0);
+}
+
+TEST_P(EachForm, DamagedFilesAreReadWithoutHarm) {
+    KOza file;
+    ASSERT_TRUE(Create(file, GetPath("small")));
+    file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh");
+    file.FieldWriteBegin("Mixed");
+    file.FieldWriteI(1);
+    file.FieldWriteC("text");
+    file.FieldWriteR("raw", 3);
+    file.FieldWriteEnd();
+    file.FieldWriteObjectEnd();
+    ASSERT_TRUE(file.ProjectClose());
+    const std::string original = ReadFile("small.oza");
+
+    const auto read = [](std::string content) {
+        KOza damaged;
+        if (OpenContent(damaged, content)) {
+            int budget = 10000;
+            ReadEverything(damaged, budget);
+            EXPECT_GT(budget, 0);
+        }
+    };
+    for (std::size_t i = 0; i < original.size(); ++i) {
+        read(original.substr(0, i));
+        for (const int bits : {0x01, 0x80, 0xFF}) {
+            std::string content = original;
+            content[i] = static_cast<char>(content[i] ^ bits);
+            read(content);
+        }
+    }
+}
+
+} // namespace

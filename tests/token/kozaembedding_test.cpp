@@ -1,0 +1,215 @@
+#include "token/koza.h"
+
+#include "projectfolder.h"
+
+#include <sys/stat.h>
+#include <vector>
+
+using namespace ozaplugins_200602;
+
+namespace {
+
+class EmbeddedFiles : public ProjectFolder {
+protected:
+    EmbeddedFiles() {
+        std::filesystem::create_directories(GetPath("a"));
+        std::filesystem::create_directories(GetPath("b"));
+        std::filesystem::create_directories(GetPath("tmp"));
+        setenv("TMPDIR", GetPath("tmp").c_str(), 1);
+    }
+    ~EmbeddedFiles() override { unsetenv("TMPDIR"); }
+
+    /// Writes a project with one field "Content" for each source.
+    void Embed(const std::vector<std::string>& sources) {
+        KOza file;
+        ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+        for (const std::string& source : sources) {
+            file.FieldWriteBegin("Content");
+            EXPECT_TRUE(file.FieldWriteEmbeddedFile(source.c_str(), ""));
+            file.FieldWriteEnd();
+        }
+        ASSERT_TRUE(file.ProjectClose());
+    }
+
+    /// Writes a project with one field "Content" that holds this.
+    void EmbedContent(const std::string& content) {
+        KOza file;
+        ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+        file.FieldWriteBegin("Content");
+        file.FieldWriteR(content.data(), static_cast<int>(content.size()));
+        file.FieldWriteEnd();
+        ASSERT_TRUE(file.ProjectClose());
+    }
+
+    void Open() { ASSERT_TRUE(mFile.ProjectOpen(GetPath("scene").c_str(), false, true)); }
+
+    /// Extracts the next content; returns the path in the folder, or "" after a failure.
+    std::string Extract(const std::string& source, const char* mediaFolder = "") {
+        mFileName = source.c_str();
+        mRelativeName = "before";
+        EXPECT_TRUE(mFile.FieldReadBegin("Content"));
+        const bool extracted = mFile.FieldReadEmbeddedFile(mFileName, mRelativeName, mediaFolder, &mCreated);
+        mFile.FieldReadEnd();
+        if (extracted)
+            return std::filesystem::path(mFileName.ToChars()).lexically_relative(mFolder);
+        EXPECT_EQ(mFileName, source.c_str());
+        EXPECT_STREQ(mRelativeName, "before");
+        EXPECT_FALSE(mCreated);
+        return "";
+    }
+
+    KOza mFile;
+    KString mFileName, mRelativeName;
+    bool mCreated = false;
+};
+
+TEST_F(EmbeddedFiles, ComeBackBesideTheProject) {
+    std::string large(1200000, 0);
+    for (std::size_t i = 0; i < large.size(); ++i)
+        large[i] = static_cast<char>(i * i >> 5);
+    WriteFile("a/wood.jpg", large);
+    WriteFile("b/wood.jpg", "second");
+    WriteFile("wood.jpg", "third");
+
+    // The last source has the path at which the first content will lie.
+    std::filesystem::create_directories(GetPath("scene.ozm"));
+    WriteFile("scene.ozm/wood.jpg", "fourth");
+    Embed({GetPath("a/wood.jpg"), GetPath("b/wood.jpg"), GetPath("b/wood.jpg"), GetPath("wood.jpg"),
+           GetPath("scene.ozm/wood.jpg")});
+    EXPECT_LT(ReadFile("scene.oza").size(), large.size() + 2000);
+    std::filesystem::remove_all(GetPath("scene.ozm"));
+
+    Open();
+    EXPECT_EQ(Extract(GetPath("a/wood.jpg")), "scene.ozm/wood.jpg");
+    EXPECT_TRUE(mCreated);
+    EXPECT_STREQ(mRelativeName, "scene.ozm/wood.jpg");
+    EXPECT_EQ(Extract(GetPath("b/wood.jpg")), "scene.ozm/1/wood.jpg");
+    EXPECT_TRUE(mCreated);
+    EXPECT_EQ(Extract(GetPath("b/wood.jpg")), "scene.ozm/1/wood.jpg");
+    EXPECT_FALSE(mCreated);
+    EXPECT_EQ(Extract(GetPath("wood.jpg")), "scene.ozm/2/wood.jpg");
+    EXPECT_EQ(Extract(GetPath("scene.ozm/wood.jpg")), "scene.ozm/3/wood.jpg");
+    EXPECT_TRUE(ReadFile("scene.ozm/wood.jpg") == large);
+    EXPECT_EQ(ReadFile("scene.ozm/1/wood.jpg"), "second");
+    EXPECT_EQ(ReadFile("scene.ozm/2/wood.jpg"), "third");
+    EXPECT_EQ(ReadFile("scene.ozm/3/wood.jpg"), "fourth");
+}
+
+TEST_F(EmbeddedFiles, MayDifferInLetterCaseOnly) {
+    WriteFile("a/wood.jpg", "small");
+    WriteFile("a/WOOD.jpg", "large");
+    Embed({GetPath("a/wood.jpg"), GetPath("a/WOOD.jpg"), GetPath("a/wood.jpg")});
+    Open();
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/wood.jpg"))), "small");
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/WOOD.jpg"))), "large");
+
+    // A field without content, as older writers leave it for a name in another letter case.
+    EXPECT_EQ(ReadFile(Extract(GetPath("a/Wood.JPG"))), "large");
+}
+
+TEST_F(EmbeddedFiles, OnlyWholeRegularFilesAreEmbedded) {
+    WriteFile("wood.jpg", "wood");
+    ASSERT_EQ(mkfifo(GetPath("pipe").c_str(), 0600), 0);
+    WriteFile("huge", "");
+    std::filesystem::resize_file(GetPath("huge"), 1ull << 31);
+
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), false));
+    file.FieldWriteBegin("Content");
+    EXPECT_FALSE(file.FieldWriteEmbeddedFile(GetPath("wood.jpg").c_str(), ""));
+
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+    for (const char* name : {"missing", "a", "pipe", "huge"}) {
+        file.FieldWriteBegin("Content");
+        EXPECT_FALSE(file.FieldWriteEmbeddedFile(GetPath(name).c_str(), "")) << name;
+        file.FieldWriteEnd();
+    }
+    file.FieldWriteBegin("Content");
+    EXPECT_TRUE(file.FieldWriteEmbeddedFile("c:/maps/wood.jpg", GetPath("wood.jpg").c_str()));
+    file.FieldWriteEnd();
+    EXPECT_TRUE(file.ProjectClose());
+
+    Open();
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(Extract("c:/maps/other.jpg"), "");
+    EXPECT_EQ(Extract("c:\\maps\\wood.jpg"), "scene.ozm/wood.jpg");
+    EXPECT_EQ(ReadFile("scene.ozm/wood.jpg"), "wood");
+}
+
+TEST_F(EmbeddedFiles, ThatEndEarlyMakeTheProjectFail) {
+    // The system's own files claim a whole page.
+    const char* shortFile = "/sys/devices/system/cpu/online";
+    if (!std::filesystem::exists(shortFile))
+        GTEST_SKIP();
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+    file.FieldWriteBegin("Content");
+    EXPECT_FALSE(file.FieldWriteEmbeddedFile(shortFile, ""));
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorRead);
+    EXPECT_FALSE(file.ProjectClose());
+}
+
+TEST_F(EmbeddedFiles, NeverHarmTheFilesThatAreThere) {
+    std::filesystem::create_directories(GetPath("media"));
+    WriteFile("media/wood.jpg", "old");
+    EmbedContent("");
+    Open();
+    EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "");
+    EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
+
+    // Where the new content does not fit or may not be written, the old one is used.
+    EmbedContent(std::string(1000, 'x'));
+    Open();
+    {
+        const FullDisk disk(500);
+        EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "media/wood.jpg");
+    }
+    EXPECT_FALSE(mCreated);
+    chmod(GetPath("media/wood.jpg").c_str(), 0444);
+    Open();
+    EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "media/wood.jpg");
+    EXPECT_FALSE(mCreated);
+    EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
+
+    // A link is replaced, and not what it leads to.
+    WriteFile("precious", "precious");
+    std::filesystem::remove(GetPath("media/wood.jpg"));
+    std::filesystem::create_symlink(GetPath("precious"), GetPath("media/wood.jpg"));
+    Open();
+    EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/wood.jpg");
+    EXPECT_TRUE(mCreated);
+    EXPECT_EQ(ReadFile("precious"), "precious");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 1);
+}
+
+TEST_F(EmbeddedFiles, NamesCannotLeaveTheirFolder) {
+    EmbedContent("content");
+    for (const char* source : {"", "maps/", "maps/..", "..", ".", "c:\\maps\\.."}) {
+        Open();
+        EXPECT_EQ(Extract(source), "") << source;
+    }
+    Open();
+    EXPECT_EQ(Extract("../../wood.jpg"), "scene.ozm/wood.jpg");
+}
+
+TEST_F(EmbeddedFiles, GoIntoAPrivateFolderWhereThereIsNoOther) {
+    EmbedContent("content");
+    std::string project = ReadFile("scene.oza");
+    ASSERT_TRUE(mFile.ProjectOpen(project.data(), static_cast<unsigned int>(project.size()), false, true));
+    const std::filesystem::path path = Extract("c:/maps/wood.jpg");
+    EXPECT_TRUE(mCreated);
+    EXPECT_EQ(path.filename(), "wood.jpg");
+    EXPECT_EQ(path.parent_path().parent_path(), "tmp");
+    EXPECT_EQ(ReadFile(path), "content");
+    struct stat folder;
+    ASSERT_EQ(stat(GetPath(path.parent_path()).c_str(), &folder), 0);
+    EXPECT_EQ(folder.st_mode & 0777, 0700u);
+
+    // The same when the media folder cannot be made.
+    WriteFile("scene.ozm", "a file");
+    Open();
+    EXPECT_EQ(std::filesystem::path(Extract("wood.jpg")).parent_path().parent_path(), "tmp");
+    EXPECT_EQ(mFile.GetLastErrorID(), kOzaErrorNone);
+}
+
+} // namespace

@@ -1,0 +1,639 @@
+#include "token/kozafieldlist.h"
+
+#include "kbaselib/knumbertext.h"
+#include "token/kbytecursor.h"
+#include "token/kchainedfile.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <climits>
+#include <cmath>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+/// The end offset, the value count and the size of the values in bytes, then the length of the name.
+constexpr int kRecordHeaderSize = 3 * 4 + 1;
+
+constexpr int kCountedData = -1;
+constexpr int kUnknownType = -2;
+
+/// How many bytes follow a type letter; texts and raw values begin with their own count.
+int GetDataSize(char type) {
+    switch (type) {
+    case 'C':
+        return 1;
+    case 'I':
+    case 'F':
+        return 4;
+    case 'L':
+    case 'D':
+        return 8;
+    case 'S':
+    case 'R':
+        return kCountedData;
+    default:
+        return kUnknownType;
+    }
+}
+
+bool IsBlank(int character) { return character == ' ' || (character >= '\t' && character <= '\r'); }
+
+/// Texts that are too small for a full-precision number read as 0.
+template <typename T> T DropTinyValue(double value, int smallestExponent) {
+    return value != 0 && std::logb(value) < smallestExponent ? T(0) : static_cast<T>(value);
+}
+
+} // namespace
+
+// The values of one occurrence.
+
+bool KOzaFieldInstance::AddValue(const char* text, int length) {
+    if (mBuffer)
+        return true;
+    const int offset = mTexts.GetCount();
+    mTexts.AddMultiple(length + 1);
+    if (mTexts.GetCount() != offset + length + 1 || mOffsets.Add(offset) < 0)
+        return false;
+    std::memcpy(mTexts.GetArray() + offset, text, static_cast<std::size_t>(length));
+    ++mValueCount;
+    return true;
+}
+
+bool KOzaFieldInstance::SetBufferValues(int count, int size, char* buffer, bool swap) {
+    DropBuffer();
+    mBuffer = buffer;
+    mBufferSize = size;
+
+    // A value takes at least two bytes, so a larger count is a damaged file, not a large one.
+    if (count >= 0 && count <= size / 2 && IndexValues(count, swap)) {
+        mValueCount = count;
+        return true;
+    }
+    DropBuffer();
+    return false;
+}
+
+void KOzaFieldInstance::DropBuffer() {
+    OzaSdkFree(mBuffer);
+    mBuffer = nullptr;
+    mBufferSize = mStride = mValueCount = 0;
+}
+
+/// The size of the value that begins there, type letter included; 0 when it does not fit or has no known
+/// type.
+int KOzaFieldInstance::GetStoredSize(int position, bool swap) const {
+    KByteCursor bytes(mBuffer + position, static_cast<std::size_t>(mBufferSize - position), swap);
+    const int dataSize = GetDataSize(bytes.Read<char>());
+    if (dataSize == kUnknownType)
+        return 0;
+    bytes.Take(dataSize == kCountedData ? bytes.Read<std::uint32_t>() : static_cast<std::uint32_t>(dataSize));
+    return bytes.IsOK() ? mBufferSize - position - static_cast<int>(bytes.GetRemaining()) : 0;
+}
+
+bool KOzaFieldInstance::IndexValues(int count, bool swap) {
+    if (count == 0)
+        return true;
+
+    // Long rows hold values of one type, which need no offsets.
+    mStride = GetStoredSize(0, swap);
+    if (mStride == 0)
+        return false;
+    const bool fixed = GetDataSize(*mBuffer) > 0;
+    int index = 1;
+    if (fixed && count <= mBufferSize / mStride)
+        while (index < count && mBuffer[index * mStride] == *mBuffer)
+            ++index;
+    if (index == count)
+        return true;
+
+    mStride = 0;
+    if (mOffsets.Resize(count) != count)
+        return false;
+    int position = 0;
+    for (int& offset : mOffsets) {
+        const int size = GetStoredSize(position, swap);
+        if (size == 0)
+            return false;
+        offset = position;
+        position += size;
+    }
+    return true;
+}
+
+char KOzaFieldInstance::GetValueType(int index) const {
+    return mBuffer && IsValue(index) ? *GetStored(index) : 'S';
+}
+
+/// The first data bytes of a binary value as a number, whatever its type; 0 when it has fewer.
+template <typename T> T KOzaFieldInstance::GetLeading(int index, bool swap) const {
+    const char* stored = GetStored(index);
+    const int size = GetStoredSize(static_cast<int>(stored - mBuffer), swap);
+    KByteCursor data(stored + 1, static_cast<std::size_t>(size - 1), swap);
+    return data.Read<T>();
+}
+
+char KOzaFieldInstance::GetValueCH(int index, bool) const {
+    if (!IsValue(index))
+        return 0;
+    if (!mBuffer)
+        return *GetText(index);
+    const char* stored = GetStored(index);
+    return *stored == 'C' ? stored[1] : '\0';
+}
+
+int KOzaFieldInstance::GetValueI(int index, bool swap) const {
+    if (!IsValue(index))
+        return 0;
+    return mBuffer ? GetLeading<std::int32_t>(index, swap) : kTextToInt(GetText(index));
+}
+
+long long KOzaFieldInstance::GetValueLL(int index, bool swap) const {
+    if (!IsValue(index))
+        return 0;
+    if (mBuffer)
+        return GetLeading<std::int64_t>(index, swap);
+    std::int64_t value;
+    kReadInt64(GetText(index), value);
+    return value;
+}
+
+float KOzaFieldInstance::GetValueF(int index, bool swap) const {
+    if (!IsValue(index))
+        return 0;
+    if (!mBuffer)
+        return DropTinyValue<float>(kTextToDouble(GetText(index)), FLT_MIN_EXP);
+    return static_cast<float>(GetValueD(index, swap));
+}
+
+double KOzaFieldInstance::GetValueD(int index, bool swap) const {
+    if (!IsValue(index))
+        return 0;
+    if (!mBuffer)
+        return DropTinyValue<double>(kTextToDouble(GetText(index)), DBL_MIN_EXP);
+    const char* stored = GetStored(index);
+    if (*stored == 'D')
+        return LoadValue<double>(stored + 1, swap);
+    return *stored == 'F' ? LoadValue<float>(stored + 1, swap) : 0;
+}
+
+void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swap) {
+    // Points and weights come in long rows of doubles.
+    if (IsValue(mReadIndex) && mStride == 1 + sizeof(double) && *mBuffer == 'D') {
+        const auto stored = std::min(count, static_cast<unsigned int>(mValueCount - mReadIndex));
+        const char* value = GetStored(mReadIndex) + 1;
+        for (unsigned int i = 0; i < stored; ++i, value += mStride)
+            values[i] = LoadValue<double>(value, swap);
+        mReadIndex += static_cast<int>(stored);
+        values += stored;
+        count -= stored;
+    }
+    for (unsigned int i = 0; i < count; ++i)
+        values[i] = GetValueD(TakeReadIndex(), swap);
+}
+
+const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
+    if (!mBuffer)
+        return IsValue(index) ? GetText(index) : "";
+    if (GetValueType(index) != 'S' || !IsValue(index))
+        return "";
+    int length;
+    const char* text = GetValueR(index, swap, &length);
+    mWorkText = KString(text ? text : "", length);
+
+    // "class::name" is stored as the name, a zero byte, a byte 1 and the class.
+    const int nameLength = static_cast<int>(std::strlen(mWorkText));
+    if (nameLength + 1 < length && text[nameLength + 1] == 1)
+        mWorkText =
+            KString(text + nameLength + 2, length - nameLength - 2) + "::" + KString(text, nameLength);
+    return mWorkText;
+}
+
+const char* KOzaFieldInstance::GetValueR(int index, bool swap, int* size) const {
+    *size = 0;
+    if (!mBuffer || !IsValue(index) || GetDataSize(*GetStored(index)) != kCountedData)
+        return nullptr;
+    const char* data = GetStored(index) + 1;
+    *size = LoadValue<std::int32_t>(data, swap);
+    return *size > 0 ? data + 4 : nullptr;
+}
+
+// The occurrences of one name.
+
+KOzaField::~KOzaField() { DeleteAndClear(mInstances); }
+
+KOzaFieldInstance* KOzaField::AddInstance() {
+    auto* instance = new KOzaFieldInstance;
+    if (instance && mInstances.Add(instance) < 0) {
+        delete instance;
+        return nullptr;
+    }
+    return instance;
+}
+
+void KOzaField::IncReadCurrent() {
+    if (mReadCurrent < mInstances.GetCount())
+        ++mReadCurrent;
+}
+
+// Lists.
+
+KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped)
+    : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped),
+      mFields(20) {}
+
+KOzaFieldList::~KOzaFieldList() {
+    DeleteChildFieldList();
+    for (int i = 0; i < GetFieldCount(); ++i)
+        delete GetField(i);
+}
+
+bool KOzaFieldList::Parse() {
+    if (!mFile->IsOpened())
+        return true;
+    return mBinary ? BinaryParse() : AsciiParse();
+}
+
+bool KOzaFieldList::SetPositionToFirstBlock(const char* name, int& position) {
+    return mBinary ? BinarySetPositionToFirstBlock(name, position) : AsciiSetPositionToFirstBlock(name);
+}
+
+int KOzaFieldList::GetFieldCount() const { return mFields.GetCount(); }
+
+KOzaField* KOzaFieldList::GetField(int index) const {
+    return reinterpret_cast<KOzaField*>(mFields.GetFromIndex(index));
+}
+
+const char* KOzaFieldList::GetFieldName(int index) const {
+    const char* name = "";
+    mFields.GetFromIndex(index, &name);
+    return name;
+}
+
+KOzaField* KOzaFieldList::FindField(const char* name, int* index) const {
+    return reinterpret_cast<KOzaField*>(mFields.Get(name, index));
+}
+
+KOzaFieldInstance* KOzaFieldList::AddField(const char* name) {
+    KOzaField* field = FindField(name);
+    if (!field) {
+        field = new KOzaField;
+        if (!field || !mFields.Add(name, reinterpret_cast<std::uintptr_t>(field))) {
+            delete field;
+            return nullptr;
+        }
+    }
+    return field->AddInstance();
+}
+
+KOzaField* KOzaFieldList::GetCurrentField() const { return mCurrentField ? mCurrentField : GetField(0); }
+
+void KOzaFieldList::ResetPosition() {
+    DeleteChildFieldList();
+    mCurrentField = nullptr;
+    for (int i = 0; i < GetFieldCount(); ++i)
+        GetField(i)->ResetPosition();
+}
+
+KOzaFieldList* KOzaFieldList::CreateChildFieldList(int position, int end) {
+    DeleteChildFieldList();
+    mChildList = new KOzaFieldList(mFile, position, end, mBinary, mSwapped);
+    if (mChildList) {
+        mChildList->mParentList = this;
+        mChildList->mDepth = mDepth + 1;
+    }
+    return mChildList;
+}
+
+void KOzaFieldList::DeleteChildFieldList() {
+    delete mChildList;
+    mChildList = nullptr;
+}
+
+// Binary lists: records that name the position of the next one, up to a record of zero bytes.
+
+struct KOzaFieldList::Record {
+    int End;
+    int ValueCount;
+    int ValueBytes;
+    int ValuePosition;
+    char Name[256];
+
+    bool IsEndOfList() const { return End == 0; }
+    int GetValueEnd() const { return ValuePosition + ValueBytes; }
+    bool HasBlock() const { return GetValueEnd() < End; }
+};
+
+/// Reads a record up to its values; false when it does not lie in this list or its parts do not lie in it.
+bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
+    char header[kRecordHeaderSize];
+    mFile->SetPosition(position);
+    if (position > mEnd - kRecordHeaderSize || mFile->Read(header, sizeof(header)) != sizeof(header))
+        return false;
+
+    KByteCursor bytes(header, sizeof(header), mSwapped);
+    const auto end = bytes.Read<std::uint32_t>();
+    const auto valueCount = bytes.Read<std::uint32_t>();
+    const auto valueBytes = bytes.Read<std::uint32_t>();
+    const auto nameLength = bytes.Read<std::uint8_t>();
+    record.End = 0;
+    if (end == 0)
+        return true;
+
+    const std::int64_t valuePosition = std::int64_t{position} + kRecordHeaderSize + nameLength;
+    if (end > static_cast<std::uint32_t>(mEnd) || valuePosition + valueBytes > end || valueCount > valueBytes)
+        return false;
+    record.End = static_cast<int>(end);
+    record.ValueCount = static_cast<int>(valueCount);
+    record.ValueBytes = static_cast<int>(valueBytes);
+    record.ValuePosition = static_cast<int>(valuePosition);
+    record.Name[nameLength] = 0;
+    return mFile->Read(record.Name, nameLength) == nameLength;
+}
+
+bool KOzaFieldList::BinaryParse() {
+    Record record;
+    for (int position = mStart;; position = record.End) {
+        if (!BinaryReadRecord(position, record))
+            return false;
+        if (record.IsEndOfList()) {
+            mEndPosition = position + kRecordHeaderSize;
+            return true;
+        }
+        if (!BinaryAddRecord(record))
+            return false;
+    }
+}
+
+bool KOzaFieldList::BinaryAddRecord(const Record& record) {
+    KOzaFieldInstance* instance = AddField(record.Name);
+    if (!instance)
+        return false;
+    if (record.HasBlock())
+        instance->SetExtensionPosition(record.GetValueEnd(), record.End);
+    if (record.ValueCount == 0)
+        return true;
+
+    const auto size = static_cast<unsigned int>(record.ValueBytes);
+    auto* values = static_cast<char*>(OzaSdkMalloc(size));
+    if (!values || mFile->Read(values, size) != size) {
+        OzaSdkFree(values);
+        return false;
+    }
+    return instance->SetBufferValues(record.ValueCount, record.ValueBytes, values, mSwapped);
+}
+
+bool KOzaFieldList::BinarySetPositionToFirstBlock(const char* name, int& position) {
+    Record record;
+    if (!BinaryReadRecord(mStart, record) || record.IsEndOfList() || !record.HasBlock() ||
+        std::strcmp(record.Name, name) != 0)
+        return false;
+    mStart = record.GetValueEnd();
+    mEnd = record.End;
+
+    // In an encrypted file, the list that holds only this record ends here.
+    position = record.End;
+    char header[kRecordHeaderSize];
+    mFile->SetPosition(position);
+    if (mFile->Read(header, sizeof(header)) == sizeof(header) &&
+        std::all_of(header, header + sizeof(header), [](char byte) { return byte == 0; }))
+        position += kRecordHeaderSize;
+    return true;
+}
+
+// ASCII lists: lines of "name: value, value", nested blocks in braces, comment lines that begin with ";".
+
+namespace {
+
+/// Hands out the text of one level, a piece up to each nested block at a time.
+///
+/// A brace inside a quoted text does not count. Quotes are matched line by line, so an odd one in a text
+/// spoils no more than its line.
+class KLevelReader {
+public:
+    enum EStop { eEndOfLevel, eBlock, eOutOfMemory };
+
+    KLevelReader(KChainedFile* file, int start, int end) : mFile(file), mPosition(start), mEnd(end) {}
+
+    /// Replaces text by that of the next piece, and passes over the block behind it.
+    EStop FillBuffer(KArrayTemplate<char>& text);
+
+    int GetBlockStart() const { return mBlockStart; }
+    int GetBlockEnd() const { return mBlockEnd; }
+
+private:
+    int ReadCharacter();
+    int ReadSignificantCharacter();
+
+    KChainedFile* mFile;
+    int mPosition;
+    int mEnd;
+    char mChunk[1024];
+    int mChunkSize = 0;
+    int mChunkNext = 0;
+
+    bool mLineStart = true;
+    bool mInQuotes = false;
+    int mBlockStart = 0;
+    int mBlockEnd = 0;
+};
+
+KLevelReader::EStop KLevelReader::FillBuffer(KArrayTemplate<char>& text) {
+    text.Empty();
+    int depth = 0;
+    for (int character; (character = ReadSignificantCharacter()) >= 0;) {
+        if (character == '{' && !mInQuotes) {
+            if (depth++ == 0)
+                mBlockStart = mPosition;
+        } else if (character == '}' && !mInQuotes) {
+            if (depth == 0)
+                return eEndOfLevel;
+            mBlockEnd = mPosition - 1;
+            if (--depth == 0)
+                return eBlock;
+        } else if (depth == 0 && text.Add(static_cast<char>(character)) < 0) {
+            return eOutOfMemory;
+        }
+    }
+    mBlockEnd = mPosition;
+    return depth > 0 ? eBlock : eEndOfLevel;
+}
+
+/// The next character or -1, without comment lines, empty lines and the blanks that lines begin with.
+int KLevelReader::ReadSignificantCharacter() {
+    int character = ReadCharacter();
+    while (mLineStart && (IsBlank(character) || character == ';')) {
+        if (character == ';')
+            while (character >= 0 && character != '\n')
+                character = ReadCharacter();
+        character = ReadCharacter();
+    }
+    mLineStart = character == '\n' || (character == '{' && !mInQuotes);
+    if (character == '\n')
+        mInQuotes = false;
+    else if (character == '"')
+        mInQuotes = !mInQuotes;
+    return character;
+}
+
+int KLevelReader::ReadCharacter() {
+    if (mChunkNext == mChunkSize) {
+        mFile->SetPosition(mPosition);
+        mChunkNext = 0;
+        mChunkSize = static_cast<int>(mFile->Read(
+            mChunk, static_cast<unsigned int>(std::clamp<int>(mEnd - mPosition, 0, sizeof(mChunk)))));
+        if (mChunkSize == 0)
+            return -1;
+    }
+    ++mPosition;
+    return static_cast<unsigned char>(mChunk[mChunkNext++]);
+}
+
+/// Splits the text of a level into the names of fields and their values.
+class KLevelTokens {
+public:
+    explicit KLevelTokens(const KArrayTemplate<char>& text) : mText(text.GetArray()), mEnd(text.GetCount()) {}
+
+    /// False behind the last token.
+    bool Next();
+
+    bool IsName() const { return mIsName; }
+    const char* GetText() const { return mText + mStart; }
+    int GetLength() const { return mLength; }
+
+private:
+    bool ParseLine();
+    int PeakFieldName(int index);
+
+    const char* mText;
+    int mEnd;
+    int mCursor = 0;
+    int mNoNameBefore = 0;
+
+    bool mIsName = false;
+    int mStart = 0;
+    int mLength = 0;
+};
+
+bool KLevelTokens::Next() {
+    while (mCursor < mEnd)
+        if (ParseLine())
+            return true;
+    return false;
+}
+
+/// Takes the text up to the next separator; false when that is nothing, as between two commas.
+bool KLevelTokens::ParseLine() {
+    while (mCursor < mEnd && IsBlank(mText[mCursor]))
+        ++mCursor;
+    mStart = mCursor;
+    mIsName = false;
+    bool quoted = false;
+    bool started = false;
+
+    int index = mCursor;
+    for (; index < mEnd; ++index) {
+        const char character = mText[index];
+        if (character == ':' || character == ',' || character == '\n' || character == '\r') {
+            mIsName = character == ':';
+            break;
+        }
+        if (character == '"') {
+            mStart = ++index;
+            const void* quote = std::memchr(mText + index, '"', static_cast<std::size_t>(mEnd - index));
+            index = quote ? static_cast<int>(static_cast<const char*>(quote) - mText) : mEnd;
+            mLength = index - mStart;
+            quoted = true;
+            started = false;
+        } else if (!IsBlank(character)) {
+            started = true;
+        } else if (started) {
+            const int colon = PeakFieldName(index);
+            mIsName = colon >= 0;
+            index = mIsName ? colon : index;
+            break;
+        }
+    }
+    if (!quoted)
+        mLength = index - mStart;
+    mCursor = index + 1;
+    return quoted || mLength > 0;
+}
+
+/// The colon that makes the words around a blank one field name; -1 when there is none.
+int KLevelTokens::PeakFieldName(int index) {
+    if (index < mNoNameBefore)
+        return -1;
+    while (++index < mEnd && !std::strchr("\n\r\",:", mText[index]))
+        ;
+    if (index < mEnd && mText[index] == ':')
+        return index;
+    mNoNameBefore = index;
+    return -1;
+}
+
+} // namespace
+
+bool KOzaFieldList::AsciiParse() {
+    KLevelReader reader(mFile, mStart, mEnd);
+    KArrayTemplate<char> text(4096);
+    mFilledInstance = nullptr;
+    for (;;) {
+        const auto stop = reader.FillBuffer(text);
+        if (stop == KLevelReader::eOutOfMemory || !AsciiAddTokens(text))
+            return false;
+        if (stop == KLevelReader::eEndOfLevel)
+            return true;
+        KOzaFieldInstance* instance = AsciiGetInstance();
+        if (!instance)
+            return false;
+        instance->SetExtensionPosition(reader.GetBlockStart(), reader.GetBlockEnd());
+    }
+}
+
+bool KOzaFieldList::AsciiAddTokens(const KArrayTemplate<char>& text) {
+    for (KLevelTokens tokens(text); tokens.Next();) {
+        if (tokens.IsName()) {
+            mFilledInstance = AddField(KString(tokens.GetText(), tokens.GetLength()));
+            if (!mFilledInstance)
+                return false;
+        } else {
+            KOzaFieldInstance* instance = AsciiGetInstance();
+            if (!instance || !instance->AddValue(tokens.GetText(), tokens.GetLength()))
+                return false;
+        }
+    }
+    return true;
+}
+
+/// The occurrence being filled. What stands before the first name belongs to a field without one.
+KOzaFieldInstance* KOzaFieldList::AsciiGetInstance() {
+    if (!mFilledInstance)
+        mFilledInstance = AddField("");
+    return mFilledInstance;
+}
+
+bool KOzaFieldList::AsciiSetPositionToFirstBlock(const char* name) {
+    KLevelReader reader(mFile, mStart, mEnd);
+    KArrayTemplate<char> text(4096);
+    if (reader.FillBuffer(text) != KLevelReader::eBlock)
+        return false;
+
+    // The block belongs to the last name before it, which must be the first one of the list.
+    int nameCount = 0;
+    bool found = false;
+    for (KLevelTokens tokens(text); tokens.Next();)
+        if (tokens.IsName())
+            found = ++nameCount == 1 && KString(tokens.GetText(), tokens.GetLength()) == name;
+    if (!found)
+        return false;
+    mStart = reader.GetBlockStart();
+    mEnd = reader.GetBlockEnd();
+    return true;
+}
+
+} // namespace ozaplugins_200602

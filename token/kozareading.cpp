@@ -1,0 +1,232 @@
+#include "token/koza.h"
+
+#include <algorithm>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+// Positions.
+
+bool KOza::FieldReadBegin(const char* name) {
+    KOzaField* field = mCurrentList ? mCurrentList->FindField(name) : nullptr;
+    if (!field)
+        return false;
+    mCurrentList->SetCurrentField(field);
+    KOzaFieldInstance* instance = field->GetReadCurrent();
+    if (instance)
+        instance->SetReadIndex(0);
+    return instance != nullptr;
+}
+
+bool KOza::FieldReadBegin(const char* name, int instance) {
+    return mCurrentList && SelectField(mCurrentList->FindField(name), instance);
+}
+
+bool KOza::FieldReadBegin(int field, int instance) {
+    return mCurrentList && SelectField(mCurrentList->GetField(field), instance);
+}
+
+bool KOza::SelectField(KOzaField* field, int instance) {
+    if (!field || instance < 0 || instance >= field->GetInstanceCount())
+        return false;
+    mCurrentList->SetCurrentField(field);
+    field->SetReadCurrent(instance);
+    field->GetReadCurrent()->SetReadIndex(0);
+    return true;
+}
+
+void KOza::FieldReadEnd() {
+    if (KOzaField* field = mCurrentList ? mCurrentList->GetCurrentField() : nullptr)
+        field->IncReadCurrent();
+}
+
+void KOza::FieldReadResetPosition() {
+    if (mCurrentList)
+        mCurrentList->ResetPosition();
+}
+
+int KOza::FieldGetCount() const { return mCurrentList ? mCurrentList->GetFieldCount() : 0; }
+
+const char* KOza::FieldGetName(int index) const {
+    return mCurrentList ? mCurrentList->GetFieldName(index) : "";
+}
+
+int KOza::FieldGetInstanceCount(const char* name) const {
+    const KOzaField* field = mCurrentList ? mCurrentList->FindField(name) : nullptr;
+    return field ? field->GetInstanceCount() : 0;
+}
+
+/// The occurrence that reads address, or null.
+KOzaFieldInstance* KOza::GetReadInstance() const {
+    const KOzaField* field = mCurrentList ? mCurrentList->GetCurrentField() : nullptr;
+    return field ? field->GetReadCurrent() : nullptr;
+}
+
+// Blocks.
+
+bool KOza::FieldReadIsBlock() const {
+    const KOzaFieldInstance* instance = GetReadInstance();
+    return instance && instance->GetExtensionPosition() != 0;
+}
+
+bool KOza::FieldReadBlockBegin() {
+    if (!FieldReadIsBlock())
+        return false;
+
+    // No writer nests deeper, but a damaged or hostile file may.
+    if (mCurrentList->GetDepth() < kOzaMaxNesting) {
+        const KOzaFieldInstance* instance = GetReadInstance();
+        KOzaFieldList* block =
+            mCurrentList->CreateChildFieldList(instance->GetExtensionPosition(), instance->GetExtensionEnd());
+        if (block && block->Parse()) {
+            mCurrentList = block;
+            return true;
+        }
+        mCurrentList->DeleteChildFieldList();
+    }
+    mError.SetLastErrorID(kOzaErrorCorrupted);
+    return false;
+}
+
+void KOza::FieldReadBlockEnd() {
+    KOzaFieldList* parent = mCurrentList ? mCurrentList->GetParentFieldList() : nullptr;
+    if (!parent)
+        return;
+    mCurrentList = parent;
+    parent->DeleteChildFieldList();
+}
+
+// Values.
+
+int KOza::FieldReadGetCount() const {
+    const KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? instance->GetValueCount() : 0;
+}
+
+int KOza::FieldReadGetRemain() const {
+    const KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? std::max(0, instance->GetValueCount() - instance->GetReadIndex()) : 0;
+}
+
+char KOza::FieldReadGetType() const {
+    const KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? instance->GetValueType(instance->GetReadIndex()) : 'S';
+}
+
+template <typename T> T KOza::ReadNext(T (KOzaFieldInstance::*get)(int, bool) const) {
+    KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? (instance->*get)(instance->TakeReadIndex(), mSwapped) : T(0);
+}
+
+char KOza::FieldReadCH() { return ReadNext(&KOzaFieldInstance::GetValueCH); }
+
+int KOza::FieldReadI() { return ReadNext(&KOzaFieldInstance::GetValueI); }
+
+long long KOza::FieldReadLL() { return ReadNext(&KOzaFieldInstance::GetValueLL); }
+
+float KOza::FieldReadF() { return ReadNext(&KOzaFieldInstance::GetValueF); }
+
+double KOza::FieldReadD() { return ReadNext(&KOzaFieldInstance::GetValueD); }
+
+const char* KOza::FieldReadC() {
+    KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? instance->GetValueC(instance->TakeReadIndex(), mSwapped) : "";
+}
+
+const char* KOza::FieldReadR(int* size) {
+    *size = 0;
+    KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? instance->GetValueR(instance->TakeReadIndex(), mSwapped, size) : nullptr;
+}
+
+void KOza::FieldReadDn(double* values, unsigned int count) {
+    if (KOzaFieldInstance* instance = GetReadInstance())
+        instance->TakeValuesD(values, count, mSwapped);
+    else
+        std::fill_n(values, count, 0.0);
+}
+
+/// Binary values tell by their type whether they are ticks or seconds; for texts the section's version does.
+KTime KOza::FieldReadT() {
+    const bool isTicks =
+        mBinary ? FieldReadGetType() == 'L' : ProjectGetSectionVersion(mCurrentSection) > 2000;
+    if (isTicks)
+        return KTime(FieldReadLL());
+    KTime time;
+    time.SetSecondDouble(FieldReadD());
+    return time;
+}
+
+KTimeSpan KOza::FieldReadTS() {
+    const KTime start = FieldReadT();
+    return KTimeSpan(start, FieldReadT());
+}
+
+// Whole fields.
+
+template <typename T, typename Read> T KOza::ReadField(const char* name, T defaultValue, Read read) {
+    if (!FieldReadBegin(name))
+        return defaultValue;
+    T value = read();
+    FieldReadEnd();
+    return value;
+}
+
+char KOza::FieldReadCH(const char* name, char defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadCH(); });
+}
+
+const char* KOza::FieldReadC(const char* name, const char* defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadC(); });
+}
+
+int KOza::FieldReadI(const char* name, int defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadI(); });
+}
+
+long long KOza::FieldReadLL(const char* name, long long defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadLL(); });
+}
+
+float KOza::FieldReadF(const char* name, float defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadF(); });
+}
+
+double KOza::FieldReadD(const char* name, double defaultValue) {
+    return ReadField(name, defaultValue, [this] { return FieldReadD(); });
+}
+
+KTime KOza::FieldReadT(const char* name) {
+    return ReadField(name, KTime(), [this] { return FieldReadT(); });
+}
+
+KTimeSpan KOza::FieldReadTS(const char* name) {
+    return ReadField(name, KTimeSpan(), [this] { return FieldReadTS(); });
+}
+
+const char* KOza::FieldReadR(const char* name, int* size) {
+    *size = 0;
+    return ReadField<const char*>(name, nullptr, [this, size] { return FieldReadR(size); });
+}
+
+void KOza::FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count) {
+    if (!FieldReadBegin(name)) {
+        std::copy_n(defaultValues, count, values);
+        return;
+    }
+    for (unsigned int i = 0; i < count; ++i)
+        values[i] = FieldReadF();
+    FieldReadEnd();
+}
+
+void KOza::FieldReadDn(const char* name, double* values, const double* defaultValues, unsigned int count) {
+    if (!FieldReadBegin(name)) {
+        std::copy_n(defaultValues, count, values);
+        return;
+    }
+    FieldReadDn(values, count);
+    FieldReadEnd();
+}
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,395 @@
+#include "token/koza.h"
+
+#include "kbaselib/knumbertext.h"
+#include "token/kbytecursor.h"
+#include "token/kchainedfile.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+constexpr int kRecordHeaderSize = 3 * 4 + 1;
+constexpr int kMaxNameLength = 255;
+constexpr int kMaxColumn = 120;
+constexpr int kIndent = 4;
+
+const char* const kNullValue = "Write field error : NULL value";
+const char* const kFieldNotOpened = "Write field error : Field not opened";
+const char* const kBlockNotOpened = "Write field error : Block not opened";
+const char* const kTooManyBlocks = "Write field error : Too many nested blocks";
+
+// The ASCII forms of single values.
+
+KString ToText(char value) { return KString(value, 1); }
+KString ToText(std::int32_t value) { return KNumberText::Integer(value).ToChars(); }
+KString ToText(std::int64_t value) { return KNumberText::Integer(value).ToChars(); }
+KString ToText(double value) { return KNumberText::General(value, 15).ToChars(); }
+
+/// Without the zeros behind the last decimal.
+KString ToText(float value) {
+    const KNumberText text = KNumberText::Fixed(value, 6);
+    int length = text.GetLen();
+    if (std::strchr(text, '.')) {
+        while (text.ToChars()[length - 1] == '0')
+            --length;
+        if (text.ToChars()[length - 1] == '.')
+            --length;
+    }
+    return KString(text, length);
+}
+
+} // namespace
+
+void KOza::CheckWritten() {
+    if (mTopLayer->GetError())
+        mError.SetLastErrorID(kOzaErrorNoSpace);
+}
+
+void KOza::TestFieldOpened() {
+    if (mFieldCounter == 0)
+        mError.SetLastError(kOzaErrorInvalidData, kFieldNotOpened);
+}
+
+void KOza::ClearWritingState() {
+    mFieldCounter = mNesting = mContinuationIndent = mColumn = 0;
+    mPendingRecords[0] = {};
+    mGatheredSize = 0;
+}
+
+// Fields.
+
+void KOza::FieldWriteBegin(const char* name) {
+    if (!CanWrite())
+        return;
+    if (mFieldCounter != 0)
+        mError.SetLastError(kOzaErrorInvalidData, "Begin Field error last field not closed");
+    mFieldCounter = 1;
+    if (mBinary) {
+        BinaryBeginField(name);
+    } else {
+        ASCIIWriteIndent();
+        ASCIIWrite(SetToValidFieldName(name));
+        ASCIIWrite(": ");
+    }
+    mContinuationIndent = mColumn = mNesting * mNesting + kIndent;
+    CheckWritten();
+}
+
+void KOza::FieldWriteEnd() {
+    if (!CanWrite())
+        return;
+    if (!mBinary)
+        ASCIIWrite("\n");
+    mFieldCounter = 0;
+    CheckWritten();
+}
+
+void KOza::FieldWriteBlockBegin() {
+    if (!CanWrite())
+        return;
+    TestFieldOpened();
+    if (mNesting == kOzaMaxNesting) {
+        mError.SetLastError(kOzaErrorInvalidData, kTooManyBlocks);
+        return;
+    }
+    mFieldCounter = 0;
+    ++mNesting;
+    if (mBinary)
+        mPendingRecords[mNesting] = {};
+    else
+        ASCIIWrite(" {\n");
+    CheckWritten();
+}
+
+void KOza::FieldWriteBlockEnd() {
+    if (!CanWrite())
+        return;
+    if (mNesting == 0) {
+        mError.SetLastError(kOzaErrorInvalidData, kBlockNotOpened);
+        return;
+    }
+    if (mBinary)
+        BinaryCloseFieldList();
+    --mNesting;
+    if (!mBinary) {
+        ASCIIWriteIndent();
+        ASCIIWrite("}");
+    }
+    mFieldCounter = 0;
+    CheckWritten();
+}
+
+void KOza::FieldWriteObjectBegin(const char* name, const char* value, const char* type) {
+    FieldWriteBegin(name);
+    FieldWriteC(value);
+    FieldWriteBlockBegin();
+    if (type)
+        FieldWriteC("Type", type);
+}
+
+void KOza::FieldWriteObjectEnd() {
+    FieldWriteBlockEnd();
+    FieldWriteEnd();
+}
+
+void KOza::FieldWriteI(const char* name, int value) {
+    FieldWriteBegin(name);
+    FieldWriteI(value);
+    FieldWriteEnd();
+}
+
+void KOza::FieldWriteD(const char* name, double value) {
+    FieldWriteBegin(name);
+    FieldWriteD(value);
+    FieldWriteEnd();
+}
+
+void KOza::FieldWriteC(const char* name, const char* value) {
+    FieldWriteBegin(name);
+    FieldWriteC(value);
+    FieldWriteEnd();
+}
+
+// Values. Whether they reached the file is asked once a field: the layers keep an error until it is cleared.
+
+template <typename T> void KOza::WriteValues(char type, const T* values, unsigned int count) {
+    if (!CanWrite() || count == 0)
+        return;
+    TestFieldOpened();
+    if (mBinary) {
+        BinaryWriteValues(type, values, count);
+        return;
+    }
+    for (unsigned int i = 0; i < count; ++i) {
+        if (mFieldCounter > 1)
+            ASCIIWrite(",");
+        ASCIIWrite(ToText(values[i]));
+        ASCIIWrapLine();
+        ++mFieldCounter;
+    }
+}
+
+template <typename T> void KOza::BinaryWriteValues(char type, const T* values, unsigned int count) {
+    constexpr unsigned int kStoredSize = 1 + sizeof(T);
+    for (unsigned int i = 0; i < count; ++i) {
+        if (mGatheredSize + kStoredSize > sizeof(mGathered))
+            BinaryWriteGathered();
+        mGathered[mGatheredSize] = type;
+        StoreValue(mGathered + mGatheredSize + 1, values[i], mSwapped);
+        mGatheredSize += kStoredSize;
+    }
+    mPendingRecords[mNesting].ValueCount += count;
+    mPendingRecords[mNesting].ValueBytes += count * kStoredSize;
+    mFieldCounter += count;
+}
+
+void KOza::FieldWriteI(int value) { WriteValue<std::int32_t>('I', value); }
+
+void KOza::FieldWriteLL(long long value) { WriteValue<std::int64_t>('L', value); }
+
+void KOza::FieldWriteF(float value) { WriteValue('F', value); }
+
+void KOza::FieldWriteD(double value) { WriteValue('D', value); }
+
+void KOza::FieldWriteCH(char value) { WriteValue('C', value); }
+
+void KOza::FieldWriteC(const char* value) {
+    if (!CanWrite())
+        return;
+    TestFieldOpened();
+    if (!value) {
+        mError.SetLastError(kOzaErrorInvalidData, kNullValue);
+        return;
+    }
+    if (mBinary) {
+        BinaryWriteText(value);
+    } else {
+        ASCIIWrite(mFieldCounter > 1 ? ", \"" : "\"");
+        ASCIIWrite(value);
+        ASCIIWrite("\"");
+        ASCIIWrapLine();
+    }
+    ++mFieldCounter;
+}
+
+void KOza::FieldWriteDn(const double* values, unsigned int count) { WriteValues('D', values, count); }
+
+void KOza::FieldWriteT(const KTime& value) {
+    if (ProjectGetSectionVersion(mCurrentSection) < 2001)
+        FieldWriteD(value.GetSecondDouble());
+    else
+        FieldWriteLL(value.GetTicks());
+}
+
+void KOza::FieldWriteTS(const KTimeSpan& value) {
+    FieldWriteT(value.GetStart());
+    FieldWriteT(value.GetStop());
+}
+
+void KOza::FieldWriteR(const void* data, int size) {
+    if (mBinary && BinaryWriteRawSize(size))
+        BinaryWriteRawBlock(data, size);
+}
+
+bool KOza::BinaryWriteRawSize(int size) {
+    if (!CanWrite())
+        return false;
+    TestFieldOpened();
+    if (size < 0)
+        mError.SetLastErrorID(kOzaErrorInvalidData);
+    if (IsErrorPending())
+        return false;
+    if (mBinary)
+        BinaryWriteCounted('R', size);
+    ++mFieldCounter;
+    CheckWritten();
+    return !IsErrorPending();
+}
+
+bool KOza::BinaryWriteRawBlock(const void* data, int size) {
+    if (!data) {
+        mError.SetLastError(kOzaErrorInvalidData, kNullValue);
+        return false;
+    }
+    if (!mBinary || !CanWrite() || size < 0)
+        return false;
+    mTopLayer->Write(data, static_cast<unsigned int>(size));
+    CheckWritten();
+    return !IsErrorPending();
+}
+
+// Binary records.
+
+void KOza::BinaryWriteGathered() {
+    mTopLayer->Write(mGathered, mGatheredSize);
+    mGatheredSize = 0;
+}
+
+/// Writes what stands before the bytes of a text or a raw value.
+void KOza::BinaryWriteCounted(char type, int size) {
+    BinaryWriteGathered();
+    char stored[1 + 4] = {type};
+    StoreValue<std::int32_t>(stored + 1, size, mSwapped);
+    mTopLayer->Write(stored, sizeof(stored));
+    BinaryCountValue(sizeof(stored) + static_cast<unsigned int>(size));
+}
+
+/// A text "class::name" is stored as the name, a zero byte, a byte 1 and the class.
+void KOza::BinaryWriteText(const char* text) {
+    const std::size_t length = std::strlen(text);
+    if (length > INT_MAX) {
+        mError.SetLastErrorID(kOzaErrorInvalidData);
+        return;
+    }
+    BinaryWriteCounted('S', static_cast<int>(length));
+    const char* separator = std::strstr(text, "::");
+    if (!separator) {
+        mTopLayer->Write(text, static_cast<unsigned int>(length));
+        return;
+    }
+    const auto classLength = static_cast<unsigned int>(separator - text);
+    mTopLayer->Write(separator + 2, static_cast<unsigned int>(length) - classLength - 2);
+    mTopLayer->Write("\0\1", 2);
+    mTopLayer->Write(text, classLength);
+}
+
+/// Writes the head of a record whose counts and end are still to come.
+void KOza::BinaryBeginField(const char* name) {
+    std::size_t length = std::strlen(name);
+    if (name[0] == '"') {
+        ++name;
+        --length;
+        if (length > 0 && name[length - 1] == '"')
+            --length;
+    }
+    length = std::min<std::size_t>(length, kMaxNameLength);
+
+    BinaryCompleteLastField();
+    mPendingRecords[mNesting] = {static_cast<int>(mTopLayer->GetPosition()), 0, 0};
+    char record[kRecordHeaderSize + kMaxNameLength] = {};
+    record[kRecordHeaderSize - 1] = static_cast<char>(length);
+    std::memcpy(record + kRecordHeaderSize, name, length);
+    mTopLayer->Write(record, static_cast<unsigned int>(kRecordHeaderSize + length));
+}
+
+/// The last record of this level ends here: its head can be filled in.
+void KOza::BinaryCompleteLastField() {
+    BinaryWriteGathered();
+    const PendingRecord& record = mPendingRecords[mNesting];
+    if (record.Start == 0)
+        return;
+    const long end = mTopLayer->GetPosition();
+    char header[3 * 4];
+    StoreValue(header, static_cast<std::uint32_t>(end), mSwapped);
+    StoreValue<std::uint32_t>(header + 4, record.ValueCount, mSwapped);
+    StoreValue<std::uint32_t>(header + 8, record.ValueBytes, mSwapped);
+    mTopLayer->SetPosition(record.Start);
+    mTopLayer->Write(header, sizeof(header));
+    mTopLayer->SetPosition(end);
+}
+
+void KOza::BinaryCloseFieldList() {
+    static constexpr char kEndRecord[kRecordHeaderSize] = {};
+    BinaryCompleteLastField();
+    mPendingRecords[mNesting] = {};
+    mTopLayer->Write(kEndRecord, sizeof(kEndRecord));
+}
+
+// ASCII lines.
+
+void KOza::ASCIIWrite(const char* text) {
+    const auto length = static_cast<unsigned int>(std::strlen(text));
+    mTopLayer->Write(text, length);
+    mColumn += static_cast<int>(length);
+}
+
+void KOza::ASCIIWriteIndent() {
+    if (!mBinary)
+        ASCIIWrite(KString(' ', mNesting * kIndent));
+}
+
+/// Goes to a new line behind the value that made this one too long.
+void KOza::ASCIIWrapLine() {
+    if (mColumn <= kMaxColumn)
+        return;
+    ASCIIWrite("\n");
+    ASCIIWrite(KString(' ', mContinuationIndent));
+    mColumn = mContinuationIndent;
+}
+
+void KOza::WriteComments(const char* text) {
+    if (IsErrorPending())
+        return;
+    if (!IsOpened()) {
+        mError.SetLastErrorID(kOzaErrorNotOpened);
+        return;
+    }
+    if (mBinary)
+        return;
+    ASCIIWriteIndent();
+    if (*text)
+        ASCIIWrite(";");
+    ASCIIWrite(text);
+    ASCIIWrite("\n");
+    CheckWritten();
+}
+
+/// The name as it stands in an ASCII file: between quotes when a reader would take it apart.
+KString KOza::SetToValidFieldName(const char* name) {
+    const std::size_t length = std::strlen(name);
+    if (length == 0)
+        return name;
+    const bool opened = name[0] == '"';
+    const bool closed = length > 1 && name[length - 1] == '"';
+    if (!opened && !closed && !std::strpbrk(name, "@:;,{} \t\n\r"))
+        return name;
+    return KString(opened ? "" : "\"") + name + (closed ? "" : "\"");
+}
+
+} // namespace ozaplugins_200602
