@@ -153,6 +153,23 @@ private:
     static KPlugWatch* smTop;
 };
 
+/// Keeps a list true while handlers may destroy plugs that stand in it: their places become null. Lives on
+/// the stack, and the list does not change in any other way.
+class KPlugListWatch {
+public:
+    explicit KPlugListWatch(KArrayTemplate<KPlug*>& plugs) : mPlugs(plugs), mPrevious(smTop) { smTop = this; }
+    ~KPlugListWatch() { smTop = mPrevious; }
+    KPlugListWatch(const KPlugListWatch&) = delete;
+    KPlugListWatch& operator=(const KPlugListWatch&) = delete;
+
+    static void PlugDestroyed(const KPlug* plug);
+
+private:
+    KArrayTemplate<KPlug*>& mPlugs;
+    KPlugListWatch* mPrevious;
+    static KPlugListWatch* smTop;
+};
+
 /// A node of the connection graph on which the object model stands: every object and every property is one.
 /// Call KBaseLib_Init (kbaselib.h) before the first: handles and object properties need it.
 ///
