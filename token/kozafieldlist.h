@@ -170,6 +170,9 @@ public:
     /// How many blocks enclose this list.
     int GetDepth() const { return mDepth; }
 
+    /// Another number for each list, and whenever ResetPosition lets its reading start over.
+    unsigned int GetReading() const { return mReading; }
+
 private:
     struct Record;
 
@@ -190,6 +193,8 @@ private:
     bool mBinary;
     bool mSwapped;
     int mDepth = 0;
+    unsigned int mReading = ++smLastReading;
+    static unsigned int smLastReading;
 
     KCharPtrSet mFields;
     KOzaField* mCurrentField = nullptr;
