@@ -254,6 +254,9 @@ public:
     /// Back to the first occurrence of every field of the current list.
     void FieldReadResetPosition();
 
+    /// Tells one reading of a section or block from all others; 0 when none is open.
+    unsigned int FieldReadGetReading() const { return mCurrentList ? mCurrentList->GetReading() : 0; }
+
     /// Indexes follow the sorted order of the names.
     int FieldGetCount() const;
     const char* FieldGetName(int index) const;

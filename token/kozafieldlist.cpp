@@ -261,6 +261,8 @@ void KOzaField::IncReadCurrent() {
 
 // Lists.
 
+constinit unsigned int KOzaFieldList::smLastReading = 0;
+
 KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped)
     : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped),
       mFields(20) {
@@ -318,6 +320,7 @@ KOzaField* KOzaFieldList::GetCurrentField() const { return mCurrentField ? mCurr
 
 void KOzaFieldList::ResetPosition() {
     DeleteChildFieldList();
+    mReading = ++smLastReading;
     mCurrentField = nullptr;
     for (int i = 0; i < GetFieldCount(); ++i)
         GetField(i)->ResetPosition();
