@@ -135,13 +135,15 @@ void KWorld::UnregisterObjectProperties(KObject* object) {
 }
 
 void KWorld::RegisterProperty(KProperty* property) {
-    std::int16_t& identifier = property->GetPropertyInfo()->WorldIdentifier;
+    std::int16_t& identifier = property->ChangePropertyInfo()->WorldIdentifier;
     if (identifier < 0 && mPropertyIdentifiers.GetFirstUnsetBit() <= std::numeric_limits<std::int16_t>::max())
         identifier = static_cast<std::int16_t>(Enter(mPropertyIdentifiers, mProperties, property));
 }
 
 void KWorld::UnregisterProperty(KProperty* property) {
-    std::int16_t& identifier = property->GetPropertyInfo()->WorldIdentifier;
+    if (property->GetPropertyInfo()->WorldIdentifier < 0)
+        return;
+    std::int16_t& identifier = property->ChangePropertyInfo()->WorldIdentifier;
     Leave(mPropertyIdentifiers, mProperties, identifier, property);
     identifier = -1;
 }

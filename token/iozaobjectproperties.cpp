@@ -160,7 +160,7 @@ KProperty* FindOrCreateProperty(KCharPtrSet& known, KObject* owner, const Proper
 
     // The class of the owner may declare the property later and takes this one over then.
     if (!entry.Has(kUser))
-        property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
+        property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
     known.Add(entry.Name, reinterpret_cast<std::uintptr_t>(property));
     return property;
 }
