@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/api/mobject.h"
+#include "host/api/mdagpath.h"
 #include "host/scene.h"
 
 #include <source_location>
@@ -12,9 +12,32 @@ namespace tavo {
 bool Allow(bool isPossible, MStatus* status, MStatus::MStatusCode otherwise = MStatus::kFailure,
            std::source_location caller = std::source_location::current());
 
+/// Stands at the start of an operation that uses others. A test makes calls of the plug-in fail, not those
+/// that the host makes for them: while this lives, only the operation's own name is asked for, and once.
+class OneCall {
+public:
+    explicit OneCall(std::source_location caller = std::source_location::current());
+    ~OneCall();
+    OneCall(const OneCall&) = delete;
+
+    /// Whether an operation that begins now is a call of the plug-in.
+    static bool TakeTurn(std::string_view operation);
+
+private:
+    const char* mFunction;
+    bool mIsAsked = false;
+    static OneCall* sCurrent;
+};
+
 template <typename Kind> Kind* Get(const MObject& object) { return dynamic_cast<Kind*>(object.get().get()); }
 
 inline Node* GetNode(const MObject& object) { return Get<Node>(object); }
+
+/// The node at the end of a path; null for an empty path and when the node was deleted.
+inline Node* GetNode(const MDagPath& path) {
+    const auto& nodes = path.get();
+    return nodes.empty() || !nodes.back()->IsAlive() ? nullptr : nodes.back().get();
+}
 
 template <typename Kind> MObject MakeObject(Kind* object) {
     return object ? MObject(object->shared_from_this()) : MObject();

@@ -31,6 +31,7 @@ Binding ReadSelection() {
     Binding binding;
     for (const Item& item : GetScene().selection) {
         Node* shape = FindGeometry(item);
+        Require(shape || item.node->Is(MFn::kTransform), "no geometry and no bone: " + GetItemName(item));
         auto& list = shape ? binding.shapes : binding.bones;
         if (Node* node = shape ? shape : item.node.get();
             std::find(list.begin(), list.end(), node) == list.end())
@@ -88,7 +89,7 @@ Answer EditSkinCluster(const CommandCall& call) {
 /// components, or else on the selection.
 Answer SetSkinWeights(const CommandCall& call) {
     Node& skin = RequireNode(call.GetWord(0));
-    std::vector<Item> items = GetScene().selection;
+    std::vector<Item> items = GetScene().selection.Get();
     if (call.GetWords().size() > 1)
         items.clear();
     for (std::size_t word = 1; word < call.GetWords().size(); ++word) {
@@ -98,16 +99,21 @@ Answer SetSkinWeights(const CommandCall& call) {
     }
 
     const auto influences = GetInfluences(skin);
+    const auto indices = GetInfluenceIndices(skin);
     const auto values = call.GetAll("tv");
+    std::vector<std::pair<int, double>> weights;
+    for (std::size_t value = 0; value < values.size(); value += 2) {
+        const auto found = std::find(influences.begin(), influences.end(), &RequireNode(values[value]));
+        Require(found != influences.end(), "no influence: " + values[value]);
+        weights.emplace_back(indices[std::size_t(found - influences.begin())], ReadNumber(values[value + 1]));
+    }
+
+    const bool isNormalized = call.Has("normalize") && ReadBool(call.Get("normalize"));
     for (const Item& item : items)
         for (const int point : GetPointIndices(item)) {
-            for (std::size_t value = 0; value < values.size(); value += 2) {
-                const auto found =
-                    std::find(influences.begin(), influences.end(), &RequireNode(values[value]));
-                Require(found != influences.end(), "no influence: " + values[value]);
-                SetSkinWeight(skin, point, int(found - influences.begin()), ReadNumber(values[value + 1]));
-            }
-            if (call.Has("normalize") && ReadBool(call.Get("normalize")))
+            for (const auto& [influence, weight] : weights)
+                SetSkinWeight(skin, point, influence, weight);
+            if (isNormalized)
                 NormalizeSkinWeights(skin, point);
         }
     return {};

@@ -13,7 +13,8 @@ namespace tavo {
 Node& RequireNode(const std::string& name) {
     if (Node* node = GetScene().Find(name))
         return *node;
-    throw ScriptError("no such node: " + name);
+    throw ScriptError(
+        (GetScene().FindAll(name, 1).empty() ? "no such node: " : "several nodes go by the name ") + name);
 }
 
 Plug& RequirePlug(const std::string& name) {
@@ -99,11 +100,8 @@ Answer SetAttribute(const CommandCall& call) {
 
 Answer ConnectAttributes(const CommandCall& call) {
     Plug& source = RequirePlug(call.GetWord(0));
-    Plug* destination = &RequirePlug(call.GetWord(1));
-    // An array takes the connection in a new element.
-    if (destination->IsArray())
-        destination = &destination->GetElement(destination->GetFreeIndex());
-    Require(GetScene().Connect(source, *destination),
+    Plug& destination = RequirePlug(call.GetWord(1));
+    Require(GetScene().Connect(source, destination),
             "can't connect " + call.GetWord(0) + " to " + call.GetWord(1));
     return {};
 }
@@ -128,12 +126,6 @@ Answer ListConnections(const CommandCall& call) {
     return names;
 }
 
-std::vector<std::string> GetNames(const std::vector<Item>& items) {
-    std::vector<std::string> names;
-    std::transform(items.begin(), items.end(), std::back_inserter(names), GetItemName);
-    return names;
-}
-
 /// select -cl empties the selection, -tgl takes out what is in it and adds the rest, -r replaces it.
 Answer Select(const CommandCall& call) {
     std::vector<Item> items;
@@ -143,16 +135,14 @@ Answer Select(const CommandCall& call) {
         items.push_back(*item);
     }
 
-    auto& selection = GetScene().selection;
+    ItemList& selection = GetScene().selection;
     if (!call.Has("tgl"))
         selection.clear();
-    for (const Item& item : items) {
-        const auto before = GetNames(selection);
+    for (const Item& item : items)
         if (call.Has("tgl"))
-            RemoveItem(selection, item);
-        if (GetNames(selection) == before)
-            AddItem(selection, item);
-    }
+            selection.Toggle(item);
+        else
+            selection.Add(item);
     return {};
 }
 
@@ -225,6 +215,17 @@ Answer ChangeNamespace(const CommandCall& call) {
     return {};
 }
 
+/// namespaceInfo -lon: those directly under the current one, each with the name of its parent.
+Answer ListNamespaces(const CommandCall&) {
+    Answer names = GetScene().GetNamespaces();
+    for (std::string& name : names) {
+        const auto parent = name.rfind(':', name.rfind(':') - 1);
+        if (name.find(':') != name.npos && parent != name.npos)
+            name.erase(0, parent + 1);
+    }
+    return names;
+}
+
 /// In the time unit of the interface.
 Answer CurrentTime(const CommandCall& call) {
     Scene& scene = GetScene();
@@ -240,7 +241,8 @@ Answer SetLimits(const CommandCall& call) {
     // each axis the minimum before the maximum.
     const std::map<char, int> starts = {{'s', 0}, {'r', 12}, {'t', 18}};
 
-    Plug& limits = RequireNode(call.GetWord(0))["limit"];
+    Require(!call.IsQuery() && !call.IsEdit(), "transformLimits only sets limits");
+    Plug& limits = RequireNode(call.GetWord(0))["#limit"];
     for (const auto& [flag, values] : call.GetFlags()) {
         const bool isSwitch = flag[0] == 'e';
         const char kind = flag[isSwitch];
@@ -249,24 +251,24 @@ Answer SetLimits(const CommandCall& call) {
             Plug& limit = limits.GetElement(first + end);
             const double value = ReadNumber(values[std::size_t(end)]);
             if (isSwitch)
-                limit.FindChild("limitEnabled")->SetValue(value);
+                limit.FindChild("#enabled")->SetValue(value);
             else
-                limit.FindChild("limitValue")->SetValue(kind == 'r' ? ToRadians(value) : value);
+                limit.FindChild("#value")->SetValue(kind == 'r' ? ToRadians(value) : value);
         }
     }
     return {};
 }
 
-/// rotationInterpolation -q CURVE, or -c "quaternion" or "none" for curves and for plugs that curves drive.
+/// rotationInterpolation -q CURVE, or -c "quaternion" or "none" for curves and for plugs; those that no curve
+/// drives are passed over.
 Answer RotationInterpolation(const CommandCall& call) {
     if (call.IsQuery()) {
         const std::string kind = RequireNode(call.GetWord(0))["rotationInterpolation"].GetText();
         return {kind.empty() ? "none" : kind};
     }
     for (const std::string& word : call.GetWords()) {
-        Node* curve = word.find('.') == word.npos ? &RequireNode(word) : FindCurveNode(RequirePlug(word));
-        Require(curve != nullptr, "no curve drives " + word);
-        (*curve)["rotationInterpolation"].SetValue(call.Get("c"));
+        if (Node* curve = word.find('.') == word.npos ? &RequireNode(word) : FindCurveNode(RequirePlug(word)))
+            (*curve)["rotationInterpolation"].SetValue(call.Get("c"));
     }
     return {};
 }
@@ -298,15 +300,17 @@ Node& CreateNode(const std::string& type, const std::string& name = {}, Node* pa
 
 /// A new camera, selected. Flags that name no attribute of the shape are only accepted.
 Answer CreateCamera(const CommandCall& call) {
-    Node& camera = CreateNode("transform", "camera1");
-    Node& shape = CreateNode("camera", "cameraShape1", &camera);
+    Require(!call.IsQuery() && !call.IsEdit(), "camera only makes new ones");
+    Node& camera = CreateNode("transform", GetScene().MakeName("camera"));
+    Node& shape = CreateNode("camera", camera.GetName() + "Shape", &camera);
     const std::vector<std::string> fits = {"Fill", "Horizontal", "Vertical", "Overscan"};
     for (const auto& [flag, values] : call.GetFlags()) {
         const auto fit = std::find(fits.begin(), fits.end(), values.back());
         if (Plug* plug = shape.FindPlug(flag))
             plug->SetValue(fit != fits.end() ? double(fit - fits.begin()) : ReadNumber(values.back()));
     }
-    GetScene().selection = {GetItem(camera)};
+    GetScene().selection.clear();
+    GetScene().selection.Add(GetItem(camera));
     return {GetScriptName(camera), GetScriptName(shape)};
 }
 
@@ -321,7 +325,9 @@ Node& CreateLocator(const std::string& name, Node& parent) {
 Answer MakeCameraGroup(const CommandCall& call) {
     Scene& scene = GetScene();
     const int count = ReadInteger(call.GetWord(0));
-    Require(scene.selection.size() == 1 && count >= 1 && count <= 3, "cameraMakeNode: select one camera");
+    const Node* shape = scene.selection.size() == 1 ? scene.selection[0].node->GetShape() : nullptr;
+    Require(shape && shape->Is(MFn::kCamera) && count >= 1 && count <= 3,
+            "cameraMakeNode: select one camera");
     if (count == 1)
         return {};
 
@@ -339,14 +345,16 @@ Answer MakeCameraGroup(const CommandCall& call) {
     scene.Connect(aim["rotatePivotTranslate"], target.GetChild(2));
     scene.Connect(aim["parentMatrix"].GetElement(0), target.GetChild(3));
 
+    // The camera's path goes through the group now.
+    scene.selection.clear();
+    scene.selection.Add(GetItem(camera));
     if (count == 3) {
         Node& up = CreateLocator(camera.GetName() + "_up", group);
         up["translateY"].SetValue(1.0);
         scene.Connect(up["worldMatrix"].GetElement(0), group["worldUpMatrix"]);
-        scene.selection.push_back(GetItem(up));
+        scene.selection.Add(GetItem(up));
     }
-    scene.selection.push_back(GetItem(aim));
-    scene.selection[0] = GetItem(camera);
+    scene.selection.Add(GetItem(aim));
     return {};
 }
 
@@ -365,8 +373,7 @@ Answer AskUVSets(const CommandCall& call) {
 
 /// uvLink -uvSet MESH.uvSet[INDEX].uvSetName -texture FILE
 Answer LinkUVSet(const CommandCall& call) {
-    Plug& links = RequireNode(call.Get("texture"))["uvLink"];
-    Require(GetScene().Connect(RequirePlug(call.Get("uvSet")), links.GetElement(links.GetFreeIndex())),
+    Require(GetScene().Connect(RequirePlug(call.Get("uvSet")), RequireNode(call.Get("texture"))["uvLink"]),
             "can't link " + call.Get("uvSet"));
     return {};
 }
@@ -384,7 +391,7 @@ const CommandTable& GetSceneCommands() {
         {"bakeResults", "simulation:1 t:1", Bake},
         {"parent", "", Parent},
         {"namespace", "set:1 add:1", ChangeNamespace},
-        {"namespaceInfo", "lon", [](const CommandCall&) { return GetScene().GetNamespaces(); }},
+        {"namespaceInfo", "lon", ListNamespaces},
         {"transformLimits",
          "tx:2 ty:2 tz:2 etx:2 ety:2 etz:2 rx:2 ry:2 rz:2 erx:2 ery:2 erz:2 "
          "sx:2 sy:2 sz:2 esx:2 esy:2 esz:2",

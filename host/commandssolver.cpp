@@ -1,6 +1,7 @@
 #include "host/commands.h"
 #include "host/sceneaccess.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace tavo {
@@ -94,8 +95,33 @@ MMatrix ReadStance(const std::vector<std::string>& words) {
            MMatrix::translation({values[0], values[1], values[2]});
 }
 
-/// Every list holds entries "path name", parted by commas. Joints, their controls and stances share an index.
+/// An entry of a list, "path name": a node and what the command says of it.
+struct Entry {
+    Node* node;
+    std::vector<std::string> words;
+};
+
+/// Entries are parted by commas. A missing node or name ends the command.
+std::vector<Entry> ReadEntries(const CommandCall& call, const char* flag) {
+    std::vector<Entry> entries;
+    for (const std::string& text : Split(call.Get(flag), ',')) {
+        const auto words = Split(text, ' ');
+        Require(words.size() > 1, "characterize: an entry takes a node and a name: " + text);
+        entries.push_back({&RequireNode(words[0]), words});
+    }
+    return entries;
+}
+
+/// Joints, their controls and stances share an index.
 Answer MakeHandle(const CommandCall& call) {
+    // Read everything first: a command that fails leaves nothing behind.
+    const auto joints = ReadEntries(call, "sk"), controls = ReadEntries(call, "fk"),
+               effectors = ReadEntries(call, "ef");
+    std::map<Node*, MMatrix> stances;
+    for (const Entry& entry : ReadEntries(call, "sp"))
+        stances.emplace(entry.node, ReadStance(entry.words));
+    const double posture = call.Has("posture") && call.Get("posture") == "quadruped";
+
     Node& handle = *GetScene().CreateNode("zelHandle");
     for (const std::string& setting : Split(kSettings, ' ')) {
         const std::string name = setting.substr(0, setting.find('*'));
@@ -103,38 +129,28 @@ Answer MakeHandle(const CommandCall& call) {
         if (name != setting)
             AddSetting(handle, GetModeName(name));
     }
+    handle["Posture"].SetValue(posture);
 
-    std::map<std::string, int> indexOfPart, indexOfPath;
-    for (const std::string& entry : Split(call.Get("sk"), ',')) {
-        const auto words = Split(entry, ' ');
+    std::map<std::string, int> indexOfPart;
+    for (const Entry& entry : joints) {
         const int index = int(indexOfPart.size());
-        Node& joint = RequireNode(words.at(0));
-        if (Plug* name = joint.FindPlug("zelJointName"))
-            name->SetValue(words.at(1));
-        Link(joint, handle, "joints", index);
-        indexOfPart[words[1]] = indexOfPath[words[0]] = index;
+        if (Plug* name = entry.node->FindPlug("#zelJointName"))
+            name->SetValue(entry.words[1]);
+        Link(*entry.node, handle, "joints", index);
+        if (const auto stance = stances.find(entry.node); stance != stances.end())
+            handle["stancePoseMatrix"].GetElement(index).SetValue(stance->second);
+        indexOfPart[entry.words[1]] = index;
     }
-    for (const std::string& entry : Split(call.Get("fk"), ',')) {
-        const auto words = Split(entry, ' ');
-        if (const auto part = indexOfPart.find(words.at(1)); part != indexOfPart.end())
-            Link(RequireNode(words[0]), handle, "fkjoints", part->second);
-    }
-    for (const std::string& entry : Split(call.Get("sp"), ',')) {
-        const auto words = Split(entry, ' ');
-        if (const auto path = indexOfPath.find(words.at(0)); path != indexOfPath.end())
-            handle["stancePoseMatrix"].GetElement(path->second).SetValue(ReadStance(words));
-    }
+    for (const Entry& entry : controls)
+        if (const auto part = indexOfPart.find(entry.words[1]); part != indexOfPart.end())
+            Link(*entry.node, handle, "fkjoints", part->second);
     const auto parts = Split(kEffectors, ' ');
-    for (const std::string& entry : Split(call.Get("ef"), ',')) {
-        const auto words = Split(entry, ' ');
-        Node& effector = RequireNode(words.at(0));
-        const auto part = std::find(parts.begin(), parts.end(), words.at(1));
-        if (Plug* number = effector.FindPlug("effectorID"); number && part != parts.end())
+    for (const Entry& entry : effectors) {
+        const auto part = std::find(parts.begin(), parts.end(), entry.words[1]);
+        if (Plug* number = entry.node->FindPlug("effectorID"); number && part != parts.end())
             number->SetValue(double(part - parts.begin()));
-        Link(effector, handle, "effectors", handle["effectors"].GetFreeIndex());
+        Link(*entry.node, handle, "effectors", handle["effectors"].GetFreeIndex());
     }
-    if (call.Has("posture"))
-        handle["Posture"].SetValue(call.Get("posture") == "quadruped" ? 1.0 : 0.0);
     return {GetScriptName(handle)};
 }
 

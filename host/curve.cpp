@@ -160,8 +160,8 @@ Node* FindCurveNode(Plug& plug) {
 }
 
 Node* CreateCurveNode(Plug& plug) {
-    const bool isFree =
-        !plug.IsLocked() && !plug.FindDriver() && plug.GetAttribute().IsNumber() && !plug.IsArray();
+    const bool isFree = plug.GetNode().IsAlive() && !plug.IsLocked() && !plug.FindDriver() &&
+                        plug.GetAttribute().IsNumber() && !plug.IsArray();
     if (!isFree)
         return nullptr;
     std::string name = plug.GetNode().GetName() + "_" + plug.GetName();
@@ -186,6 +186,8 @@ Curve& EditCurve(Node& curveNode) {
     plug.Store(curve);
     return *curve;
 }
+
+bool IsEmptyCurve(Node& node) { return node.Is(MFn::kAnimCurve) && GetCurve(node).keys.empty(); }
 
 bool ComputeCurve(Plug& plug, Value& value) {
     if (plug.GetAttribute().name != "output")

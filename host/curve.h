@@ -28,7 +28,7 @@ struct Curve : Object {
     std::vector<Key> keys;
     bool isWeighted = false;
 
-    int GetKind() const override { return MFn::kAnimCurve; }
+    int GetKind() const override { return MFn::kGeneric; }
     std::string Describe() const override;
 
     /// The value at a time; the first and last keys' values hold outside the keys.

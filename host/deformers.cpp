@@ -1,10 +1,12 @@
 #include "host/deformers.h"
 
 #include "host/nodetypes.h"
+#include "host/sets.h"
 #include "host/transform.h"
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 namespace tavo {
 
@@ -30,29 +32,60 @@ double GetDistance(const MPoint& point, const MPoint& start, const MPoint& end) 
     return (point - (start + along * place)).length();
 }
 
-MPoint GetPlace(Node& node) { return MPoint() * GetWorldMatrix(node); }
+/// World matrices while nothing moves: that of each node is worked out once.
+class WorldMatrices {
+public:
+    const MMatrix& Get(Node& node) {
+        static const MMatrix identity;
+        const MMatrix* above = &identity;
+        for (const auto& step : GetPath(node)) {
+            const auto [known, isNew] = mMatrices.try_emplace(step.get());
+            if (isNew)
+                known->second = GetLocalMatrix(*step) * *above;
+            above = &known->second;
+        }
+        return *above;
+    }
 
-/// How far a point lies from a bone: the stretches from a joint to the joints below it, or just its place.
-double GetBoneDistance(const MPoint& point, Node& bone) {
-    const MPoint start = GetPlace(bone);
-    double distance = (point - start).length();
-    for (Node* child : bone.GetChildren())
-        if (child->Is(MFn::kJoint))
-            distance = std::min(distance, GetDistance(point, start, GetPlace(*child)));
-    return distance;
+private:
+    std::unordered_map<const Node*, MMatrix> mMatrices;
+};
+
+/// A bone as points see it: the stretches from a joint to the joints below it, or just its place.
+struct Bone {
+    MPoint start;
+    std::vector<MPoint> ends;
+    std::size_t depth;
+
+    double GetDistance(const MPoint& point) const {
+        double distance = (point - start).length();
+        for (const MPoint& end : ends)
+            distance = std::min(distance, tavo::GetDistance(point, start, end));
+        // At a joint, where two bones meet, the one that starts there wins.
+        return distance - 1e-9 * double(depth);
+    }
+};
+
+std::vector<Bone> MeasureBones(const std::vector<Node*>& nodes, WorldMatrices& matrices) {
+    std::vector<Bone> bones;
+    for (Node* node : nodes) {
+        bones.push_back({MPoint() * matrices.Get(*node), {}, GetPath(*node).size()});
+        for (Node* child : node->GetChildren())
+            if (child->Is(MFn::kJoint))
+                bones.back().ends.push_back(MPoint() * matrices.Get(*child));
+    }
+    return bones;
 }
 
-/// The bones of a point from the closest on. At a joint, where two bones meet, the one that starts there
-/// wins.
-std::vector<std::pair<double, std::size_t>> SortBones(const MPoint& point, const std::vector<Node*>& bones) {
+/// The closest bones of a point with their distances, the closest first.
+std::vector<std::pair<double, std::size_t>> FindBones(const MPoint& point, const std::vector<Bone>& bones,
+                                                      std::size_t most) {
     std::vector<std::pair<double, std::size_t>> sorted;
     for (std::size_t i = 0; i < bones.size(); i++)
-        sorted.emplace_back(GetBoneDistance(point, *bones[i]), i);
-    std::stable_sort(sorted.begin(), sorted.end(), [&](const auto& a, const auto& b) {
-        if (std::abs(a.first - b.first) > 1e-9)
-            return a.first < b.first;
-        return GetPath(*bones[a.second]).size() > GetPath(*bones[b.second]).size();
-    });
+        sorted.emplace_back(bones[i].GetDistance(point), i);
+    most = std::min(most, sorted.size());
+    std::partial_sort(sorted.begin(), sorted.begin() + std::ptrdiff_t(most), sorted.end());
+    sorted.resize(most);
     return sorted;
 }
 
@@ -77,10 +110,6 @@ void Drive(Node& cluster, Node& handle) {
     cluster["bindPreMatrix"].Store(GetWorldMatrix(handle).inverse());
 }
 
-Plug& GetWeight(Node& deformer, int row, int column) {
-    return deformer["weightList"].GetElement(row).GetChild(0).GetElement(column);
-}
-
 /// Reads a weight without making one that is missing.
 double ReadWeight(Node& deformer, int row, int column) {
     Plug* weights = deformer["weightList"].FindElement(row);
@@ -90,35 +119,70 @@ double ReadWeight(Node& deformer, int row, int column) {
     return std::get<double>(deformer.FindAttribute("weights")->defaultValue);
 }
 
-Node& BindSkin(Node& shape, const std::vector<Node*>& influences, int most) {
-    Node& skin = *CreateDeformer("skinCluster", "skinCluster1", {&shape});
-    AddItem(GetMembers(*GetDeformerSet(skin)),
-            {std::static_pointer_cast<Node>(shape.shared_from_this()), GetPath(shape), nullptr});
+bool IsInfluence(Plug& matrices, int index) {
+    Plug* matrix = matrices.FindElement(index);
+    return matrix && matrix->GetSource();
+}
+
+Node& BindSkin(Node& shape, const std::vector<Node*>& influences, int most, WorldMatrices& matrices) {
+    Node& skin = *CreateDeformer("skinCluster", "", {&shape});
+    AddMember(*GetDeformerSet(skin),
+              {std::static_pointer_cast<Node>(shape.shared_from_this()), GetPath(shape), nullptr});
     for (std::size_t i = 0; i < influences.size(); i++) {
         GetScene().Connect((*influences[i])["worldMatrix"].GetElement(0), skin["matrix"].GetElement(int(i)));
-        skin["bindPreMatrix"].GetElement(int(i)).Store(GetWorldMatrix(*influences[i]).inverse());
+        skin["bindPreMatrix"].GetElement(int(i)).Store(matrices.Get(*influences[i]).inverse());
     }
 
     const std::vector<MPoint> points = GetWorldPoints(shape);
+    const std::vector<Bone> bones = MeasureBones(influences, matrices);
     for (std::size_t point = 0; point < points.size(); point++) {
-        const auto bones = SortBones(points[point], influences);
-        const auto count = std::min(bones.size(), std::size_t(std::max(most, 1)));
         // The influence falls with the fourth power of the distance.
-        for (std::size_t i = 0; i < count; i++)
-            SetSkinWeight(skin, int(point), int(bones[i].second),
-                          std::pow(std::max(bones[i].first, 1e-6), -4));
+        for (const auto& [distance, bone] : FindBones(points[point], bones, std::size_t(std::max(most, 1))))
+            SetSkinWeight(skin, int(point), int(bone), std::pow(std::max(distance, 1e-6), -4));
         NormalizeSkinWeights(skin, int(point));
     }
     return skin;
+}
+
+/// A bind pose that remembers where these nodes, and those above them, stand now.
+void CreateBindPose(const std::vector<Node*>& nodes, WorldMatrices& matrices) {
+    Node& pose = *GetScene().CreateNode("pose", GetScene().MakeName("bindPose"));
+    pose["bindPose"].Store(1.0);
+    std::set<const Node*> known;
+    for (Node* node : nodes)
+        // Parents come before their children.
+        for (const auto& member : GetPath(*node)) {
+            const int index = int(known.size());
+            if (!known.insert(member.get()).second)
+                continue;
+            const MMatrix& world = matrices.Get(*member);
+            GetScene().Connect((*member)["message"], pose["members"].GetElement(index));
+            pose["worldMatrix"].GetElement(index).Store(world);
+            if (member->Is(MFn::kJoint))
+                (*member)["bindPose"].Store(world);
+        }
+}
+
+/// What comes out of a node that works on geometry, with what goes in for it.
+std::vector<std::pair<Plug*, Plug*>> GetGeometryPlugs(Node& node) {
+    if (node.Is(MFn::kPolySmoothFacet))
+        return {{&node["outGeometry"], &node["inGeometry"]}};
+    std::vector<std::pair<Plug*, Plug*>> plugs;
+    if (node.Is(MFn::kGeometryFilter))
+        for (const int index : node["outputGeometry"].GetIndices())
+            plugs.emplace_back(node["outputGeometry"].FindElement(index),
+                               &node["input"].GetElement(index).GetChild(0));
+    return plugs;
 }
 
 } // namespace
 
 Node* CreateDeformer(std::string_view type, const std::string& name, const std::vector<Node*>& shapes) {
     Scene& scene = GetScene();
-    Node* deformer = scene.CreateNode(type, name);
-    if (!deformer || !deformer->Is(MFn::kGeometryFilter))
+    const NodeType* known = FindNodeType(type);
+    if (!known || !IsKindOf(known->kind, MFn::kGeometryFilter))
         return nullptr;
+    Node* deformer = scene.CreateNode(type, name);
     Node& set = *scene.CreateNode("set", deformer->GetName() + "Set");
     scene.Connect((*deformer)["message"], set["deformers"]);
     for (Node* shape : shapes)
@@ -130,7 +194,7 @@ int AddDeformedShape(Node& deformer, Node& shape) {
     const int present = GetOutputIndex(deformer, shape);
     if (present >= 0)
         return present;
-    if (!shape.FindAttribute("inGeometry") || shape.GetParents().empty())
+    if (!shape.FindAttribute("inGeometry") || shape.GetParents().empty() || !deformer.IsAlive())
         return -1;
 
     // Step between the shape and what fed it so far.
@@ -167,25 +231,35 @@ Node* GetOutputShape(Node& deformer, int index) {
     return nullptr;
 }
 
-int GetOutputIndex(Node& deformer, Node& shape) {
-    for (const int index : deformer["outputGeometry"].GetIndices())
-        if (GetOutputShape(deformer, index) == &shape)
-            return index;
-    return -1;
+/// The plug that feeds the node behind a plug with the geometry that comes out there.
+static Plug* FindSource(const Plug& output) {
+    Node& node = output.GetNode();
+    if (node.Is(MFn::kGeometryFilter))
+        return node["input"].GetElement(output.GetIndex()).GetChild(0).GetSource();
+    return node.FindAttribute("inGeometry") ? node["inGeometry"].GetSource() : nullptr;
 }
 
 /// The first node of a kind among those that the geometry comes through on its way to a plug.
 static Node* FindUpstream(Plug* source, int kind) {
     for (int steps = 0; source && steps < 1000; steps++) {
-        Node& node = source->GetNode();
-        if (node.Is(kind))
-            return &node;
-        if (node.Is(MFn::kGeometryFilter))
-            source = node["input"].GetElement(source->GetIndex()).GetChild(0).GetSource();
-        else
-            source = node.FindAttribute("inGeometry") ? node["inGeometry"].GetSource() : nullptr;
+        if (source->GetNode().Is(kind))
+            return &source->GetNode();
+        source = FindSource(*source);
     }
     return nullptr;
+}
+
+int GetOutputIndex(Node& deformer, Node& shape) {
+    Plug* source = shape.FindAttribute("inGeometry") ? shape["inGeometry"].GetSource() : nullptr;
+    for (int steps = 0; source && steps < 1000; steps++) {
+        if (&source->GetNode() == &deformer)
+            return source->GetIndex();
+        // What another shape shows has left that one's history.
+        if (source->GetNode().Is(MFn::kShape))
+            break;
+        source = FindSource(*source);
+    }
+    return -1;
 }
 
 Node* GetInputShape(Node& deformer, int index) {
@@ -204,32 +278,86 @@ Node* FindDeformer(Node& shape, int kind) {
     return FindUpstream(shape.FindAttribute("inGeometry") ? shape["inGeometry"].GetSource() : nullptr, kind);
 }
 
+int GetGeometryIndex(const Plug& plug) {
+    if (!plug.GetNode().Is(MFn::kGeometryFilter))
+        return -1;
+    const Plug* element = &plug;
+    while (element->GetParent() && element->GetParent()->GetParent())
+        element = element->GetParent();
+    const std::string& name = element->GetAttribute().name;
+    return name == "input" || name == "outputGeometry" || name == "targetBase" ? element->GetIndex() : -1;
+}
+
+void LeaveDeformers(Node& node) {
+    Scene& scene = GetScene();
+    if (node.Is(MFn::kTransform))
+        if (Plug* matrix = node["worldMatrix"].FindElement(0)) {
+            const auto fed = matrix->GetDestinations();
+            std::set<Node*, ByAge> skins;
+            for (const Plug* destination : fed)
+                if (destination->GetNode().Is(MFn::kSkinCluster))
+                    skins.insert(&destination->GetNode());
+            for (Node* skin : skins)
+                RemoveInfluence(*skin, node);
+        }
+
+    for (const auto& [output, input] : GetGeometryPlugs(node)) {
+        const auto fed = output->GetDestinations();
+        for (Plug* destination : fed)
+            if (input->GetSource())
+                scene.Connect(*input->GetSource(), *destination, true);
+    }
+    if (!node.Is(MFn::kGeometryFilter))
+        return;
+    std::set<Node*, ByAge> helpers;
+    for (const int index : node["input"].GetIndices())
+        if (Plug* group = node["input"].FindElement(index)->GetChild(1).GetSource())
+            helpers.insert(&group->GetNode());
+    if (Node* set = GetDeformerSet(node)) {
+        Plug& deformers = (*set)["deformers"];
+        const auto indices = deformers.GetIndices();
+        const auto isOther = [&](int index) {
+            Plug* source = deformers.FindElement(index)->GetSource();
+            return source && &source->GetNode() != &node;
+        };
+        if (std::none_of(indices.begin(), indices.end(), isOther))
+            helpers.insert(set);
+    }
+    for (Node* helper : helpers)
+        scene.Delete(*helper);
+}
+
 Node* CreateSkinCluster(const std::vector<Node*>& shapes, const std::vector<Node*>& influences, int most) {
     if (shapes.empty() || influences.empty())
         return nullptr;
     Node* first = nullptr;
+    WorldMatrices matrices;
     for (Node* shape : shapes) {
-        Node& skin = BindSkin(*shape, influences, most);
+        Node& skin = BindSkin(*shape, influences, most, matrices);
         first = first ? first : &skin;
     }
-    CreateBindPose(influences);
+    CreateBindPose(influences, matrices);
     return first;
+}
+
+std::vector<int> GetInfluenceIndices(Node& skinCluster) {
+    Plug& matrices = skinCluster["matrix"];
+    std::vector<int> indices = matrices.GetIndices();
+    std::erase_if(indices, [&](int index) { return !IsInfluence(matrices, index); });
+    return indices;
 }
 
 std::vector<Node*> GetInfluences(Node& skinCluster) {
     std::vector<Node*> influences;
-    Plug& matrices = skinCluster["matrix"];
-    for (const int index : matrices.GetIndices())
-        if (Plug* source = matrices.FindElement(index)->GetSource())
-            influences.push_back(&source->GetNode());
+    for (const int index : GetInfluenceIndices(skinCluster))
+        influences.push_back(&skinCluster["matrix"].FindElement(index)->GetSource()->GetNode());
     return influences;
 }
 
 void RemoveInfluence(Node& skinCluster, Node& influence) {
     Plug& matrices = skinCluster["matrix"];
-    for (const int index : matrices.GetIndices()) {
-        Plug* source = matrices.FindElement(index)->GetSource();
-        if (!source || &source->GetNode() != &influence)
+    for (const int index : GetInfluenceIndices(skinCluster)) {
+        if (&matrices.FindElement(index)->GetSource()->GetNode() != &influence)
             continue;
         matrices.RemoveElement(index);
         skinCluster["bindPreMatrix"].RemoveElement(index);
@@ -244,7 +372,16 @@ double GetSkinWeight(Node& skinCluster, int point, int influence) {
 }
 
 void SetSkinWeight(Node& skinCluster, int point, int influence, double weight) {
-    GetWeight(skinCluster, point, influence).SetValue(weight);
+    Plug& points = skinCluster["weightList"];
+    if (weight != 0) {
+        points.GetElement(point).GetChild(0).GetElement(influence).SetValue(weight);
+        return;
+    }
+    // Most influences don't move most points: their weights take no room.
+    Plug* row = points.FindElement(point);
+    Plug* present = row ? row->GetChild(0).FindElement(influence) : nullptr;
+    if (present && present->SetValue(0.0))
+        row->GetChild(0).RemoveElement(influence);
 }
 
 void NormalizeSkinWeights(Node& skinCluster, int point) {
@@ -252,17 +389,24 @@ void NormalizeSkinWeights(Node& skinCluster, int point) {
     if (!row)
         return;
     Plug& weights = row->GetChild(0);
+    Plug& matrices = skinCluster["matrix"];
+    std::vector<Plug*> left;
     double sum = 0;
     for (const int index : weights.GetIndices())
-        sum += weights.FindElement(index)->GetNumber();
+        if (IsInfluence(matrices, index)) {
+            left.push_back(weights.FindElement(index));
+            sum += left.back()->GetNumber();
+        }
     if (sum == 0)
         return;
-    for (const int index : weights.GetIndices())
-        weights.FindElement(index)->SetValue(weights.FindElement(index)->GetNumber() / sum);
+    for (Plug* weight : left)
+        weight->SetValue(weight->GetNumber() / sum);
 }
 
 std::vector<Node*> BindRigid(const std::vector<Node*>& shapes, const std::vector<Node*>& bones) {
     // Find each point's bone before the first cluster can change anything.
+    WorldMatrices matrices;
+    const std::vector<Bone> measured = MeasureBones(bones, matrices);
     std::vector<std::vector<Item>> parts(bones.size());
     for (Node* shape : shapes) {
         const auto points = GetWorldPoints(*shape);
@@ -270,7 +414,7 @@ std::vector<Node*> BindRigid(const std::vector<Node*>& shapes, const std::vector
         const int kind = surface ? MFn::kSurfacePointComponent : MFn::kMeshVertexComponent;
         std::vector<std::shared_ptr<Component>> components(bones.size());
         for (std::size_t point = 0; point < points.size() && !bones.empty(); point++) {
-            auto& component = components[SortBones(points[point], bones).front().second];
+            auto& component = components[FindBones(points[point], measured, 1).front().second];
             if (!component)
                 component = std::make_shared<Component>(kind);
             const int columns = surface ? surface->countV : 1;
@@ -287,14 +431,14 @@ std::vector<Node*> BindRigid(const std::vector<Node*>& shapes, const std::vector
         Node* cluster = CreateDeformer("jointCluster", bones[bone]->GetName() + "Cluster", {});
         Drive(*cluster, AddHandle(*bones[bone], true));
         for (const Item& part : parts[bone]) {
-            AddItem(GetMembers(*GetDeformerSet(*cluster)), part);
+            AddMember(*GetDeformerSet(*cluster), part);
             const int geometry = AddDeformedShape(*cluster, *part.node);
             for (const int point : GetPointIndices(part))
                 SetClusterWeight(*cluster, geometry, point, 1);
         }
         clusters.push_back(cluster);
     }
-    CreateBindPose(bones);
+    CreateBindPose(bones, matrices);
     return clusters;
 }
 
@@ -318,7 +462,7 @@ double GetClusterWeight(Node& cluster, int geometry, int point) {
 }
 
 void SetClusterWeight(Node& cluster, int geometry, int point, double weight) {
-    GetWeight(cluster, geometry, point).SetValue(weight);
+    cluster["weightList"].GetElement(geometry).GetChild(0).GetElement(point).SetValue(weight);
 }
 
 std::vector<int> GetPointIndices(const Item& item) {
@@ -339,26 +483,6 @@ std::vector<int> GetPointIndices(const Item& item) {
     for (const auto& element : item.component->elements)
         indices.push_back(surface ? element.first * surface->countV + element.second : element.first);
     return indices;
-}
-
-Node* CreateBindPose(const std::vector<Node*>& nodes) {
-    // Parents come before their children.
-    std::vector<Node*> members;
-    for (Node* node : nodes)
-        for (const auto& step : GetPath(*node))
-            if (std::find(members.begin(), members.end(), step.get()) == members.end())
-                members.push_back(step.get());
-
-    Node* pose = GetScene().CreateNode("pose", "bindPose1");
-    (*pose)["bindPose"].Store(1.0);
-    for (std::size_t i = 0; i < members.size(); i++) {
-        const MMatrix world = GetWorldMatrix(*members[i]);
-        GetScene().Connect((*members[i])["message"], (*pose)["members"].GetElement(int(i)));
-        (*pose)["worldMatrix"].GetElement(int(i)).Store(world);
-        if (members[i]->Is(MFn::kJoint))
-            (*members[i])["bindPose"].Store(world);
-    }
-    return pose;
 }
 
 bool ComputeDeformer(Plug& plug, Value& value) {

@@ -17,6 +17,13 @@ Node* GetInputShape(Node& deformer, int index);
 Node* GetOutputShape(Node& deformer, int index);
 /// The set of the deformer's members.
 Node* GetDeformerSet(Node& deformer);
+/// Which of a deformer's geometries a plug belongs to, by output index; -1 for one that serves them all, and
+/// on other nodes.
+int GetGeometryIndex(const Plug& plug);
+
+/// Takes a node that is being deleted out of the history of shapes: what fed a deformer feeds what the
+/// deformer fed, and its set and groups go with it; an influence takes its weights along.
+void LeaveDeformers(Node& node);
 
 /// The nearest deformer of a kind above a shape, or null.
 Node* FindDeformer(Node& shape, int kind);
@@ -24,7 +31,9 @@ Node* FindDeformer(Node& shape, int kind);
 /// A skin cluster for each shape with these influences, each point bound to its closest ones (at most
 /// `most`), and a bind pose. The answer is the first; null without shapes or influences.
 Node* CreateSkinCluster(const std::vector<Node*>& shapes, const std::vector<Node*>& influences, int most);
-/// In the order of their indices.
+/// The logical indices of the influences that are left, which weights and bind matrices go by.
+std::vector<int> GetInfluenceIndices(Node& skinCluster);
+/// In the order of these indices.
 std::vector<Node*> GetInfluences(Node& skinCluster);
 void RemoveInfluence(Node& skinCluster, Node& influence);
 double GetSkinWeight(Node& skinCluster, int point, int influence);
@@ -44,9 +53,6 @@ void SetClusterWeight(Node& cluster, int geometry, int point, double weight);
 
 /// The logical points of an item's component, or all points of its shape. Surfaces number u * countV + v.
 std::vector<int> GetPointIndices(const Item& item);
-
-/// A bind pose that remembers where these nodes, and those above them, stand now.
-Node* CreateBindPose(const std::vector<Node*>& nodes);
 
 /// The world matrix of a node through its first parents.
 MMatrix GetWorldMatrix(Node& node);

@@ -62,6 +62,8 @@ const Mesh::Table& Mesh::GetTable() const {
 
     for (const auto& around : fresh->cornersOfVertex) {
         const auto first = fresh->normals.size();
+        if (around.empty())
+            fresh->normals.emplace_back();
         for (const int corner : around) {
             auto place = first;
             while (place < fresh->normals.size() &&
@@ -112,7 +114,7 @@ std::string Mesh::Describe() const {
         text += " ]";
     }
     for (const UVSet& set : uvSets)
-        text += " uvSet " + set.name + DescribeNumbers("u", set.u) + DescribeNumbers("v", set.v) +
+        text += " uvSet " + QuoteText(set.name) + DescribeNumbers("u", set.u) + DescribeNumbers("v", set.v) +
                 DescribeNumbers("ids", set.ids);
     return text;
 }
@@ -130,6 +132,15 @@ std::shared_ptr<Mesh> GetMesh(Node& shape) {
 std::shared_ptr<Surface> GetSurface(Node& shape) {
     return shape.Is(MFn::kNurbsSurface) ? std::dynamic_pointer_cast<Surface>(shape["outGeometry"].GetObject())
                                         : nullptr;
+}
+
+MMatrix GetNormalMatrix(const MMatrix& matrix) {
+    const MMatrix inverse = matrix.inverse();
+    MMatrix result;
+    for (unsigned row = 0; row < 3; row++)
+        for (unsigned column = 0; column < 3; column++)
+            result[row][column] = inverse(column, row);
+    return result;
 }
 
 std::vector<MPoint>* GetPoints(Object* geometry) {

@@ -47,7 +47,8 @@ struct Mesh : Object {
     /// What can be looked up about vertices and normals, worked out once.
     struct Table {
         std::vector<std::vector<int>> cornersOfVertex;
-        /// Each different normal of each vertex, and for each corner its place there.
+        /// Each different normal of each vertex, a zero one for a vertex without corners, and for each corner
+        /// its place there.
         std::vector<MVector> normals;
         std::vector<int> normalOfCorner;
     };
@@ -75,8 +76,11 @@ struct Surface : Object {
 /// The geometry that a shape shows, deformed; null for a node without any.
 std::shared_ptr<Mesh> GetMesh(Node& shape);
 std::shared_ptr<Surface> GetSurface(Node& shape);
+/// For normals what the matrix is for points: they stay at right angles to their surface.
+MMatrix GetNormalMatrix(const MMatrix& matrix);
 /// The points of mesh or surface data, or null.
 std::vector<MPoint>* GetPoints(Object* geometry);
+/// Null for an object that is no geometry.
 std::shared_ptr<Object> CopyGeometry(const std::shared_ptr<Object>& geometry);
 
 /// Changes the geometry that a shape keeps itself: edit gets a copy of it, which then takes its place.

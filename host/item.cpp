@@ -7,18 +7,6 @@ namespace tavo {
 
 namespace {
 
-void CollectPaths(Node& node, DagPath below, std::vector<DagPath>& paths) {
-    // The world stands at the end of every way up and in none of the paths.
-    if (node.GetParents().empty()) {
-        if (!below.empty())
-            paths.push_back(below);
-        return;
-    }
-    below.insert(below.begin(), std::static_pointer_cast<Node>(node.shared_from_this()));
-    for (Node* parent : node.GetParents())
-        CollectPaths(*parent, below, paths);
-}
-
 struct Range {
     int first = 0;
     int last = 0;
@@ -80,18 +68,28 @@ const char* GetWord(int kind) {
     return kind == MFn::kMeshVertexComponent ? ".vtx" : kind == MFn::kMeshPolygonComponent ? ".f" : ".cv";
 }
 
-/// Whether two items speak of the same thing, whatever elements they tell.
-bool IsSamePlace(const Item& a, const Item& b) {
-    const bool isSameKind =
-        a.component && b.component ? a.component->kind == b.component->kind : !a.component == !b.component;
-    return isSameKind && a.node == b.node && a.path == b.path;
-}
-
 } // namespace
 
 std::vector<DagPath> GetAllPaths(Node& node) {
+    // Each way goes up to the world, which stands in no path. Where a node has more parents, more ways begin.
     std::vector<DagPath> paths;
-    CollectPaths(node, {}, paths);
+    std::vector<DagPath> waiting{{std::static_pointer_cast<Node>(node.shared_from_this())}};
+    while (!waiting.empty()) {
+        DagPath path = std::move(waiting.back());
+        waiting.pop_back();
+        while (!path.back()->GetParents().empty()) {
+            const auto& parents = path.back()->GetParents();
+            for (std::size_t i = parents.size(); --i > 0;) {
+                waiting.push_back(path);
+                waiting.back().push_back(std::static_pointer_cast<Node>(parents[i]->shared_from_this()));
+            }
+            path.push_back(std::static_pointer_cast<Node>(parents.front()->shared_from_this()));
+        }
+        path.pop_back();
+        std::reverse(path.begin(), path.end());
+        if (!path.empty())
+            paths.push_back(std::move(path));
+    }
     return paths;
 }
 
@@ -124,6 +122,15 @@ void Refresh(DagPath& path) {
     std::reverse(path.begin(), path.end());
 }
 
+bool IsSamePath(const DagPath& a, const DagPath& b) {
+    if (a == b || a.empty() || b.empty() || a.back() != b.back())
+        return a == b;
+    DagPath first = a, second = b;
+    Refresh(first);
+    Refresh(second);
+    return first == second;
+}
+
 std::string GetFullName(const DagPath& path) {
     std::string name;
     for (const auto& node : path)
@@ -134,25 +141,39 @@ std::string GetFullName(const DagPath& path) {
 std::string GetPartialName(const DagPath& path) {
     if (path.empty())
         return "";
-    std::vector<std::string> others;
-    for (Node* node : GetScene().FindAll(path.back()->GetName()))
-        for (const DagPath& other : GetAllPaths(*node))
-            if (other != path)
-                others.push_back(GetFullName(other));
+    const std::string full = GetFullName(path);
+    std::vector<std::string> instances;
+    for (const DagPath& other : GetAllPaths(*path.back()))
+        if (other != path)
+            instances.push_back(GetFullName(other));
 
-    std::string name;
+    // The end of the full name from each node on, the shortest first.
+    std::vector<std::size_t> starts;
+    std::size_t start = full.size();
     for (auto node = path.rbegin(); node != path.rend(); ++node) {
-        name = name.empty() ? (*node)->GetName() : (*node)->GetName() + "|" + name;
-        const std::string tail = "|" + name;
-        if (std::none_of(others.begin(), others.end(),
-                         [&](const std::string& full) { return full.ends_with(tail); }))
-            return name;
+        start -= (*node)->GetName().size() + 1;
+        starts.push_back(start + 1);
     }
-    return "|" + name;
+    const auto isShared = [&](std::size_t place) {
+        const std::string_view tail = std::string_view(full).substr(place);
+        return GetScene().FindAll(tail, 2).size() > 1 ||
+               std::any_of(instances.begin(), instances.end(),
+                           [&](const std::string& other) { return other.ends_with(full.substr(place - 1)); });
+    };
+
+    // A longer end is shared by fewer paths, so steps that double and then halving find the first that no
+    // other path shares.
+    std::size_t most = 1;
+    while (most < starts.size() && isShared(starts[most - 1]))
+        most = std::min(2 * most, starts.size());
+    const auto own = std::partition_point(starts.begin() + std::ptrdiff_t(most / 2),
+                                          starts.begin() + std::ptrdiff_t(most), isShared);
+    return own == starts.begin() + std::ptrdiff_t(most) ? full : full.substr(*own);
 }
 
 std::string GetItemName(const Item& item) {
     DagPath path = item.path;
+    Refresh(path);
     if (item.component && path.size() > 1)
         path.pop_back();
     const std::string name = path.empty() ? item.node->GetName() : GetPartialName(path);
@@ -177,41 +198,155 @@ std::string Component::Describe() const {
     return text;
 }
 
-void AddItem(std::vector<Item>& list, const Item& item) {
-    const auto same =
-        std::find_if(list.begin(), list.end(), [&](const Item& each) { return IsSamePlace(each, item); });
-    if (same == list.end()) {
-        list.push_back(item);
-        if (item.component)
-            list.back().component = std::make_shared<Component>(*item.component);
-        return;
+/// Marks what was taken out of a component; no real element is negative.
+static constexpr Component::Element kGone{-1, -1};
+
+std::size_t ItemList::FindPlace(const Item& item) const {
+    const int kind = item.component ? item.component->kind : 0;
+    const auto range = mPlaces.equal_range(item.node.get());
+    for (auto place = range.first; place != range.second; ++place) {
+        const Item& each = mItems[place->second];
+        if ((each.component ? each.component->kind : 0) == kind && IsSamePath(each.path, item.path))
+            return place->second;
     }
-    if (!item.component)
-        return;
-    const std::set<std::pair<int, int>> present(same->component->elements.begin(),
-                                                same->component->elements.end());
-    auto merged = std::make_shared<Component>(*same->component);
-    for (const auto& element : item.component->elements)
-        if (!present.count(element))
-            merged->elements.push_back(element);
-    same->component = merged;
+    return mItems.size();
 }
 
-void RemoveItem(std::vector<Item>& list, const Item& item) {
-    const auto same =
-        std::find_if(list.begin(), list.end(), [&](const Item& each) { return IsSamePlace(each, item); });
-    if (same == list.end())
-        return;
-    if (item.component) {
-        const std::set<std::pair<int, int>> gone(item.component->elements.begin(),
-                                                 item.component->elements.end());
-        auto rest = std::make_shared<Component>(*same->component);
-        std::erase_if(rest->elements, [&](const auto& element) { return gone.count(element) != 0; });
-        same->component = rest;
-        if (!rest->elements.empty())
-            return;
+bool ItemList::Add(const Item& item) {
+    std::size_t place = FindPlace(item);
+    const bool isNew = place == mItems.size();
+    if (isNew) {
+        mPlaces.emplace(item.node.get(), place);
+        mItems.push_back(item);
+        mElements.emplace_back();
+        if (item.component)
+            mItems.back().component = std::make_shared<Component>(item.component->kind);
     }
-    list.erase(same);
+    if (!item.component)
+        return isNew;
+
+    // What was handed out stays as it was.
+    auto& own = mItems[place].component;
+    if (own.use_count() > 1)
+        own = std::make_shared<Component>(*own);
+    bool isAdded = false;
+    for (const auto& element : item.component->elements)
+        if (mElements[place].emplace(element, own->elements.size()).second) {
+            own->elements.push_back(element);
+            isAdded = true;
+        }
+    return isAdded;
+}
+
+bool ItemList::Remove(const Item& item) {
+    const std::size_t place = FindPlace(item);
+    if (place == mItems.size())
+        return false;
+    if (!item.component) {
+        Drop(place);
+        return true;
+    }
+    auto& own = mItems[place].component;
+    if (own.use_count() > 1)
+        own = std::make_shared<Component>(*own);
+    bool isRemoved = false;
+    for (const auto& element : item.component->elements)
+        if (const auto found = mElements[place].find(element); found != mElements[place].end()) {
+            own->elements[found->second] = kGone;
+            mElements[place].erase(found);
+            isRemoved = mHasGaps = true;
+        }
+    if (mElements[place].empty())
+        Drop(place);
+    return isRemoved;
+}
+
+void ItemList::Toggle(const Item& item) {
+    if (!item.component) {
+        if (!Remove(item))
+            Add(item);
+        return;
+    }
+    Item rest = item;
+    rest.component = std::make_shared<Component>(item.component->kind);
+    const std::size_t place = FindPlace(item);
+    for (const auto& element : item.component->elements)
+        if (place == mItems.size() || !mElements[place].count(element))
+            rest.component->elements.push_back(element);
+    Remove(item);
+    if (!rest.component->elements.empty())
+        Add(rest);
+}
+
+void ItemList::Drop(std::size_t place) {
+    const auto range = mPlaces.equal_range(mItems[place].node.get());
+    mPlaces.erase(
+        std::find_if(range.first, range.second, [&](const auto& each) { return each.second == place; }));
+    mItems[place] = {};
+    mElements[place].clear();
+    mHasGaps = true;
+}
+
+void ItemList::Forget(const Node& node) {
+    for (auto place = mPlaces.find(&node); place != mPlaces.end(); place = mPlaces.find(&node))
+        Drop(place->second);
+}
+
+void ItemList::clear() { *this = {}; }
+
+bool ItemList::Has(const Node& node) const {
+    const auto range = mPlaces.equal_range(&node);
+    return std::any_of(range.first, range.second,
+                       [this](const auto& place) { return !mItems[place.second].component; });
+}
+
+std::vector<const Item*> ItemList::Find(const Node& node) const {
+    std::vector<const Item*> items;
+    const auto range = mPlaces.equal_range(&node);
+    for (auto place = range.first; place != range.second; ++place) {
+        CloseGaps(place->second);
+        items.push_back(&mItems[place->second]);
+    }
+    std::sort(items.begin(), items.end());
+    return items;
+}
+
+const std::vector<Item>& ItemList::Get() const {
+    CloseGaps();
+    return mItems;
+}
+
+void ItemList::CloseGaps(std::size_t place) const {
+    auto& own = mItems[place].component;
+    auto& elements = mElements[place];
+    if (!own || own->elements.size() == elements.size())
+        return;
+    // A copy of this list may still count on the gaps.
+    own = std::make_shared<Component>(*own);
+    std::erase(own->elements, kGone);
+    for (std::size_t i = 0; i < own->elements.size(); i++)
+        elements[own->elements[i]] = i;
+}
+
+void ItemList::CloseGaps() const {
+    if (!mHasGaps)
+        return;
+    mHasGaps = false;
+    mPlaces.clear();
+    std::size_t next = 0;
+    for (std::size_t place = 0; place < mItems.size(); place++) {
+        if (!mItems[place].node)
+            continue;
+        if (next != place) {
+            mItems[next] = std::move(mItems[place]);
+            mElements[next] = std::move(mElements[place]);
+        }
+        CloseGaps(next);
+        mPlaces.emplace(mItems[next].node.get(), next);
+        next++;
+    }
+    mItems.resize(next);
+    mElements.resize(next);
 }
 
 std::string Members::Describe() const {
@@ -219,19 +354,6 @@ std::string Members::Describe() const {
     for (const Item& item : items)
         text += " " + GetItemName(item);
     return text;
-}
-
-std::vector<Item>& GetMembers(Node& set) {
-    Plug& plug = set["memberList"];
-    auto members = std::dynamic_pointer_cast<Members>(plug.GetObject());
-    if (!members) {
-        members = std::make_shared<Members>();
-        plug.Store(members);
-    }
-    std::erase_if(members->items, [](const Item& item) { return !item.node->IsAlive(); });
-    for (Item& item : members->items)
-        Refresh(item.path);
-    return members->items;
 }
 
 std::optional<Item> Scene::FindItem(std::string_view text) const {

@@ -25,6 +25,7 @@ MFnAnimCurve::MFnAnimCurve(const MPlug& plug, MStatus* status) {
 }
 
 MObject MFnAnimCurve::create(const MPlug& plug, AnimCurveType type, MDGModifier*, MStatus* status) {
+    const OneCall call;
     Plug* driven = plug.get();
     if (!Allow(driven, status))
         return {};
@@ -40,6 +41,7 @@ MObject MFnAnimCurve::create(const MPlug& plug, AnimCurveType type, MDGModifier*
 }
 
 MObject MFnAnimCurve::create(const MPlug& plug, MStatus* status) {
+    const OneCall call;
     const Plug* driven = plug.get();
     const auto type = driven ? driven->GetAttribute().type : Attribute::Double;
     return create(plug,
@@ -50,6 +52,7 @@ MObject MFnAnimCurve::create(const MPlug& plug, MStatus* status) {
 }
 
 MObject MFnAnimCurve::create(AnimCurveType type, MStatus* status) {
+    const OneCall call;
     if (!Allow(true, status))
         return {};
     Node& curve = *GetScene().CreateNode("animCurve");
@@ -103,7 +106,8 @@ unsigned MFnAnimCurve::addKey(const MTime& time, double value, TangentType in, T
 }
 
 unsigned MFnAnimCurve::addKeyframe(const MTime& time, double value, MStatus* status) {
-    return addKey(time, value, kTangentGlobal, kTangentGlobal, status);
+    const OneCall call;
+    return Allow(!mObject.isNull(), status) ? addKey(time, value, kTangentGlobal, kTangentGlobal, status) : 0;
 }
 
 MStatus MFnAnimCurve::remove(unsigned key) {
@@ -156,7 +160,7 @@ MStatus MFnAnimCurve::setTangent(unsigned key, float x, float y, bool inTangent)
         return status;
     Curve::Key& edited = EditKeys(mObject).keys[key];
     Curve::Side& side = inTangent ? edited.in : edited.out;
-    const int type = int(getNumber("curveType", nullptr));
+    const int type = int((*GetNode(mObject))["curveType"].GetNumber());
     side.isGiven = true;
     side.x = MTime(x).as(MTime::kSeconds);
     side.y = type == kTimeToAngle      ? MAngle(y, MAngle::uiUnit()).as(MAngle::kRadians)

@@ -46,6 +46,7 @@ MStatus GetLimit(const MObject& object, Limit limit, double& value,
 bool HasLimit(const MObject& object, Limit limit, MStatus* status,
               std::source_location caller = std::source_location::current()) {
     double value;
+    const OneCall call(caller);
     return Allow(!object.isNull(), status, MStatus::kFailure, caller) &&
            GetLimit(object, limit, value, caller);
 }
@@ -54,7 +55,7 @@ MStatus SetLimit(const MObject& object, Limit limit, double value,
                  std::source_location caller = std::source_location::current()) {
     MStatus status;
     auto* attribute = Get<Attribute>(object);
-    if (!Allow(attribute, &status, MStatus::kFailure, caller))
+    if (!Allow(attribute && !attribute->isFixed, &status, MStatus::kFailure, caller))
         return status;
     attribute->*limit = value;
     for (auto& child : attribute->children)
@@ -71,7 +72,7 @@ MStatus SetFlag(const MObject& object, bool Attribute::*flag, bool value,
                 std::source_location caller = std::source_location::current()) {
     MStatus status;
     auto* attribute = Get<Attribute>(object);
-    if (!Allow(attribute, &status, MStatus::kFailure, caller))
+    if (!Allow(attribute && !attribute->isFixed, &status, MStatus::kFailure, caller))
         return status;
     attribute->*flag = value;
     for (auto& child : attribute->children)
@@ -128,19 +129,26 @@ bool MFnAttribute::isUsedAsColor(MStatus* status) const {
 
 MStatus MFnAttribute::setUsedAsColor(bool color) {
     MStatus status;
-    if (Allow(!mObject.isNull(), &status))
-        Get<Attribute>(mObject)->isColor = color;
+    auto* attribute = Get<Attribute>(mObject);
+    if (Allow(attribute && !attribute->isFixed, &status))
+        attribute->isColor = color;
     return status;
 }
 
 MObject MFnNumericAttribute::create(const MString& name, const MString& shortName, MFnNumericData::Type type,
                                     double defaultValue, MStatus* status) {
-    if (!Allow(type != MFnNumericData::kInvalid, status))
+    const bool isCompound = type == MFnNumericData::k2Float || type == MFnNumericData::k3Float ||
+                            type == MFnNumericData::k3Double;
+    const bool isNumber = type == MFnNumericData::kBoolean || type == MFnNumericData::kByte ||
+                          type == MFnNumericData::kChar || type == MFnNumericData::kShort ||
+                          type == MFnNumericData::kLong || type == MFnNumericData::kFloat ||
+                          type == MFnNumericData::kDouble;
+    if (!Allow(isCompound || isNumber, status))
         return {};
     const auto attribute = MakeAttribute(name, shortName, Attribute::Type(type), defaultValue);
-    if (type == MFnNumericData::k3Float || type == MFnNumericData::k3Double)
-        AddChildren(attribute, "XYZ", type == MFnNumericData::k3Float ? Attribute::Float : Attribute::Double,
-                    defaultValue);
+    if (isCompound)
+        AddChildren(attribute, type == MFnNumericData::k2Float ? "XY" : "XYZ",
+                    type == MFnNumericData::k3Double ? Attribute::Double : Attribute::Float, defaultValue);
     mObject = MObject(attribute);
     return mObject;
 }
@@ -181,7 +189,7 @@ MStatus MFnNumericAttribute::getDefault(double& x, double& y, double& z) const {
 MStatus MFnNumericAttribute::setDefault(double value) {
     MStatus status;
     auto* attribute = Get<Attribute>(mObject);
-    if (Allow(attribute && attribute->children.empty(), &status))
+    if (Allow(attribute && !attribute->isFixed && attribute->children.empty(), &status))
         attribute->defaultValue = value;
     return status;
 }
@@ -189,7 +197,7 @@ MStatus MFnNumericAttribute::setDefault(double value) {
 MStatus MFnNumericAttribute::setDefault(double x, double y, double z) {
     MStatus status;
     auto* attribute = Get<Attribute>(mObject);
-    if (Allow(attribute && attribute->children.size() == 3, &status)) {
+    if (Allow(attribute && !attribute->isFixed && attribute->children.size() == 3, &status)) {
         attribute->children[0]->defaultValue = x;
         attribute->children[1]->defaultValue = y;
         attribute->children[2]->defaultValue = z;
@@ -291,8 +299,9 @@ MObject MFnEnumAttribute::create(const MString& name, const MString& shortName, 
 
 MStatus MFnEnumAttribute::addField(const MString& name, short value) {
     MStatus status;
-    if (Allow(!mObject.isNull(), &status))
-        Get<Attribute>(mObject)->fields.emplace_back(value, name.asChar());
+    auto* attribute = Get<Attribute>(mObject);
+    if (Allow(attribute && !attribute->isFixed, &status))
+        attribute->fields.emplace_back(value, name.asChar());
     return status;
 }
 
@@ -399,14 +408,28 @@ MObject MFnSingleIndexedComponent::create(MFn::Type kind, MStatus* status) {
     return mObject;
 }
 
-MStatus MFnSingleIndexedComponent::addElement(int element) { return addElements(MIntArray{element}); }
+/// Adds the elements unless one is negative.
+static bool Append(const MObject& object, const std::vector<Component::Element>& added) {
+    auto* component = Get<Component>(object);
+    const bool fits = component && std::all_of(added.begin(), added.end(), [](const auto& element) {
+                          return element.first >= 0 && element.second >= 0;
+                      });
+    if (fits)
+        component->elements.insert(component->elements.end(), added.begin(), added.end());
+    return fits;
+}
+
+MStatus MFnSingleIndexedComponent::addElement(int element) {
+    MStatus status;
+    return Allow(true, &status) && !Append(mObject, {{element, 0}}) ? MStatus::kFailure : status;
+}
 
 MStatus MFnSingleIndexedComponent::addElements(const MIntArray& elements) {
     MStatus status;
-    if (Allow(!mObject.isNull(), &status))
-        for (const int element : elements)
-            Get<Component>(mObject)->elements.emplace_back(element, 0);
-    return status;
+    std::vector<Component::Element> added;
+    for (const int element : elements)
+        added.emplace_back(element, 0);
+    return Allow(true, &status) && !Append(mObject, added) ? MStatus::kFailure : status;
 }
 
 MStatus MFnSingleIndexedComponent::setCompleteData(int count) {
@@ -421,6 +444,7 @@ MStatus MFnSingleIndexedComponent::setCompleteData(int count) {
 }
 
 int MFnSingleIndexedComponent::element(int index, MStatus* status) const {
+    const OneCall call;
     const bool isThere = index >= 0 && index < elementCount();
     return Allow(isThere, status) ? Get<Component>(mObject)->elements[index].first : -1;
 }
@@ -442,9 +466,7 @@ MObject MFnDoubleIndexedComponent::create(MFn::Type kind, MStatus* status) {
 
 MStatus MFnDoubleIndexedComponent::addElement(int u, int v) {
     MStatus status;
-    if (Allow(!mObject.isNull(), &status))
-        Get<Component>(mObject)->elements.emplace_back(u, v);
-    return status;
+    return Allow(true, &status) && !Append(mObject, {{u, v}}) ? MStatus::kFailure : status;
 }
 
 MStatus MFnDoubleIndexedComponent::setCompleteData(int countU, int countV) {
@@ -460,6 +482,7 @@ MStatus MFnDoubleIndexedComponent::setCompleteData(int countU, int countV) {
 }
 
 MStatus MFnDoubleIndexedComponent::getElement(int index, int& u, int& v) const {
+    const OneCall call;
     MStatus status;
     if (Allow(index >= 0 && index < elementCount(), &status)) {
         u = Get<Component>(mObject)->elements[index].first;

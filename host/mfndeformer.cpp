@@ -23,7 +23,7 @@ int GetBaseIndex(const MObject& deformer, const MObject& baseObject) {
 /// The elements of the component on the path's shape, or all its points. Empty when they do not all exist.
 std::vector<int> GetPoints(const MDagPath& path, const MObject& component) {
     MDagPath shape = path;
-    if (!shape.isValid() || !shape.extendToShape())
+    if (!GetNode(path) || !shape.extendToShape())
         return {};
     const Item item{shape.get().back(), shape.get(), std::dynamic_pointer_cast<Component>(component.get())};
     const auto all = GetPointIndices({item.node, item.path, nullptr});
@@ -68,9 +68,10 @@ unsigned MFnSkinCluster::influenceObjects(MDagPathArray& paths, MStatus* status)
 
 MStatus MFnSkinCluster::getWeights(const MDagPath& path, const MObject& component, unsigned influence,
                                    MFloatArray& weights) const {
+    const OneCall call;
     MStatus status;
     weights.clear();
-    const auto indices = mObject.isNull() ? std::vector<int>() : (*GetNode(mObject))["matrix"].GetIndices();
+    const auto indices = mObject.isNull() ? std::vector<int>() : GetInfluenceIndices(*GetNode(mObject));
     if (Allow(influence < indices.size(), &status))
         for (const int point : GetPoints(path, component))
             weights.append(float(GetSkinWeight(*GetNode(mObject), point, indices[influence])));
@@ -79,8 +80,9 @@ MStatus MFnSkinCluster::getWeights(const MDagPath& path, const MObject& componen
 
 MStatus MFnSkinCluster::setWeights(const MDagPath& path, const MObject& component,
                                    const MIntArray& influences, const MFloatArray& weights, bool normalize) {
+    const OneCall call;
     MStatus status;
-    const auto indices = mObject.isNull() ? std::vector<int>() : (*GetNode(mObject))["matrix"].GetIndices();
+    const auto indices = mObject.isNull() ? std::vector<int>() : GetInfluenceIndices(*GetNode(mObject));
     const auto points = GetPoints(path, component);
     const bool areThere = std::all_of(influences.begin(), influences.end(), [&](int each) {
         return each >= 0 && std::size_t(each) < indices.size();
@@ -103,22 +105,24 @@ MStatus MFnSkinCluster::setWeights(const MDagPath& path, const MObject& componen
 
 MObject MFnBlendShapeDeformer::create(const MObject& baseObject, Origin, MStatus* status) {
     Node* shape = GetShape(baseObject);
-    if (!Allow(shape && shape->FindAttribute("inGeometry"), status))
+    if (!Allow(shape && shape->IsAlive() && shape->FindAttribute("inGeometry"), status))
         return {};
-    mObject = MakeObject(CreateDeformer("blendShape", "blendShape1", {shape}));
+    mObject = MakeObject(CreateDeformer("blendShape", "", {shape}));
     return mObject;
 }
 
 MStatus MFnBlendShapeDeformer::addBaseObject(const MObject& baseObject) {
     MStatus status;
     Node* shape = GetShape(baseObject);
-    if (Allow(!mObject.isNull() && shape && shape->FindAttribute("inGeometry"), &status))
-        AddDeformedShape(*GetNode(mObject), *shape);
+    if (Allow(!mObject.isNull() && shape, &status) && AddDeformedShape(*GetNode(mObject), *shape) < 0)
+        status = MStatus::kNotAllowed;
     return status;
 }
 
 MStatus MFnBlendShapeDeformer::getBaseObjects(MObjectArray& objects) const {
-    return getOutputGeometry(objects);
+    const OneCall call;
+    MStatus status;
+    return Allow(true, &status) ? getOutputGeometry(objects) : status;
 }
 
 MStatus MFnBlendShapeDeformer::addTarget(const MObject& baseObject, int weightIndex, const MObject& target,
@@ -126,7 +130,8 @@ MStatus MFnBlendShapeDeformer::addTarget(const MObject& baseObject, int weightIn
     MStatus status;
     const int base = GetBaseIndex(mObject, baseObject);
     Node* shape = GetShape(target);
-    const bool isPossible = base >= 0 && weightIndex >= 0 && shape && shape->FindAttribute("outGeometry");
+    const bool isPossible = base >= 0 && weightIndex >= 0 && shape && shape->IsAlive() &&
+                            GetNode(mObject)->IsAlive() && shape->FindAttribute("outGeometry");
     if (!Allow(isPossible, &status))
         return status;
 
@@ -140,6 +145,7 @@ MStatus MFnBlendShapeDeformer::addTarget(const MObject& baseObject, int weightIn
     std::string name = shape->GetName();
     name.erase(0, name.rfind(':') + 1);
     Plug& weight = deformer["weight"].GetElement(weightIndex);
+    weight.Count();
     if (weight.alias.empty() && !deformer.FindPlug(name))
         weight.alias = name;
     return status;
@@ -161,7 +167,7 @@ MStatus MFnBlendShapeDeformer::getTargets(const MObject& baseObject, int weightI
 }
 
 unsigned MFnBlendShapeDeformer::numWeights(MStatus* status) const {
-    return Allow(!mObject.isNull(), status) ? unsigned((*GetNode(mObject))["weight"].GetIndices().size()) : 0;
+    return Allow(!mObject.isNull(), status) ? unsigned((*GetNode(mObject))["weight"].GetElementCount()) : 0;
 }
 
 MStatus MFnBlendShapeDeformer::weightIndexList(MIntArray& indices) const {

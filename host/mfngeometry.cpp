@@ -3,6 +3,7 @@
 #include "host/call.h"
 #include "host/deformers.h"
 #include "host/sets.h"
+#include "host/transform.h"
 
 #include <set>
 
@@ -26,12 +27,27 @@ Node& GetOrigin(Node& shape) {
     return *node;
 }
 
-template <typename Vector> Vector ToSpace(const Vector& value, const MDagPath& path, MSpace::Space space) {
-    return space == MSpace::kWorld && path.isValid() ? value * path.inclusiveMatrix() : value;
+/// From the space of a shape to another one.
+MMatrix GetMatrix(const MDagPath& path, MSpace::Space space) {
+    return space == MSpace::kWorld && GetNode(path) ? GetInclusiveMatrix(path.get()) : MMatrix();
 }
 
-template <typename Vector> Vector FromSpace(const Vector& value, const MDagPath& path, MSpace::Space space) {
-    return space == MSpace::kWorld && path.isValid() ? value * path.inclusiveMatrix().inverse() : value;
+/// Points keep their weight, which is not for moving them.
+MPoint Move(const MPoint& point, const MMatrix& matrix) {
+    MPoint moved = MPoint(point.x, point.y, point.z) * matrix;
+    moved.w = point.w;
+    return moved;
+}
+
+/// Normals as a space sees them; those of the shape's own space stay as they are.
+MVectorArray Turn(const MVectorArray& normals, MSpace::Space space, const MMatrix& matrix) {
+    if (space != MSpace::kWorld)
+        return normals;
+    MVectorArray turned;
+    const MMatrix turn = GetNormalMatrix(matrix);
+    for (const MVector& normal : normals)
+        turned.append((normal * turn).normal());
+    return turned;
 }
 
 template <typename Item> std::vector<Item> ToVector(const MArray<Item>& items) {
@@ -161,6 +177,7 @@ template <typename Edit> MStatus MFnMesh::edit(Edit edit, std::source_location c
 MObject MFnMesh::create(int vertexCount, int polygonCount, const MPointArray& points,
                         const MIntArray& cornerCounts, const MIntArray& vertices, const MObject& parent,
                         MStatus* status) {
+    const OneCall call;
     const bool agrees = vertexCount == int(points.length()) && polygonCount == int(cornerCounts.length());
     const auto mesh = agrees ? MakeMesh(points, cornerCounts, vertices, mChecksSamePoint) : nullptr;
     if (!Allow(mesh != nullptr, status))
@@ -181,6 +198,7 @@ MStatus MFnMesh::setCheckSamePointTwice(bool check) {
 }
 
 MObject MFnMesh::copy(const MObject& source, const MObject& parent, MStatus* status) {
+    const OneCall call;
     const MFnMesh other(source);
     const auto mesh = other.get();
     if (!Allow(mesh != nullptr, status))
@@ -228,16 +246,17 @@ MStatus MFnMesh::getPoint(int vertex, MPoint& point, MSpace::Space space) const 
     MStatus status;
     const auto mesh = get();
     if (Allow(mesh && mesh->HasVertex(vertex), &status))
-        point = ToSpace(mesh->points[vertex], mPath, space);
+        point = Move(mesh->points[vertex], GetMatrix(mPath, space));
     return status;
 }
 
 MStatus MFnMesh::setPoints(const MPointArray& points, MSpace::Space space) {
+    const MMatrix back = GetMatrix(mPath, space).inverse();
     return edit([&](Mesh& mesh) {
         if (points.length() != mesh.points.size())
             return false;
         for (unsigned i = 0; i < points.length(); i++)
-            mesh.points[i] = FromSpace(points[i], mPath, space);
+            mesh.points[i] = Move(points[i], back);
         mesh.UpdateNormals();
         return true;
     });
@@ -252,9 +271,10 @@ MStatus MFnMesh::getNormals(MVectorArray& normals, MSpace::Space space) const {
     MStatus status;
     normals.clear();
     const auto mesh = get();
-    if (Allow(mesh != nullptr, &status))
-        for (const MVector& normal : mesh->GetTable().normals)
-            normals.append(ToSpace(normal, mPath, space));
+    if (Allow(mesh != nullptr, &status)) {
+        const auto& all = mesh->GetTable().normals;
+        normals = Turn(MVectorArray(all.data(), unsigned(all.size())), space, GetMatrix(mPath, space));
+    }
     return status;
 }
 
@@ -262,23 +282,19 @@ MStatus MFnMesh::getVertexNormal(int vertex, MVector& normal, MSpace::Space spac
     MStatus status;
     const auto mesh = get();
     if (Allow(mesh && mesh->HasVertex(vertex), &status))
-        normal = ToSpace(mesh->GetVertexNormal(vertex), mPath, space);
+        normal = Turn({mesh->GetVertexNormal(vertex)}, space, GetMatrix(mPath, space))[0];
     return status;
 }
 
 MStatus MFnMesh::setVertexNormals(const MVectorArray& normals, const MIntArray& vertices,
                                   MSpace::Space space) {
-    MVectorArray own;
-    for (const MVector& normal : normals)
-        own.append(FromSpace(normal, mPath, space));
+    const MVectorArray own = Turn(normals, space, GetMatrix(mPath, space).inverse());
     return edit([&](Mesh& mesh) { return SetNormals(mesh, own, nullptr, vertices); });
 }
 
 MStatus MFnMesh::setFaceVertexNormals(const MVectorArray& normals, const MIntArray& polygons,
                                       const MIntArray& vertices, MSpace::Space space) {
-    MVectorArray own;
-    for (const MVector& normal : normals)
-        own.append(FromSpace(normal, mPath, space));
+    const MVectorArray own = Turn(normals, space, GetMatrix(mPath, space).inverse());
     return edit([&](Mesh& mesh) { return SetNormals(mesh, own, &polygons, vertices); });
 }
 
@@ -333,24 +349,24 @@ MStatus MFnMesh::getConnectedShaders(unsigned instance, MObjectArray& groups,
         return status;
 
     groupOfPolygon = MIntArray(unsigned(get()->GetPolygonCount()), -1);
-    for (const auto& set : GetScene().GetNodes()) {
-        if (!set->Is(MFn::kSet) || (*set)["restriction"].GetNumber() != 5)
+    for (Node* set : node->sets) {
+        if (!IsShadingGroup(*set))
             continue;
         const int place = int(groups.length());
         bool isUsed = false;
-        for (const Item& member : GetMembers(*set)) {
-            if (member.node.get() != node || member.path != paths[instance])
+        for (const Item* member : GetMembers(*set).Find(*node)) {
+            if (!IsSamePath(member->path, paths[instance]))
                 continue;
             isUsed = true;
-            if (!member.component)
+            if (!member->component)
                 groupOfPolygon = MIntArray(groupOfPolygon.length(), place);
-            else if (member.component->kind == MFn::kMeshPolygonComponent)
-                for (const auto& element : member.component->elements)
+            else if (member->component->kind == MFn::kMeshPolygonComponent)
+                for (const auto& element : member->component->elements)
                     if (element.first < int(groupOfPolygon.length()))
-                        groupOfPolygon[element.first] = place;
+                        groupOfPolygon[unsigned(element.first)] = place;
         }
         if (isUsed)
-            groups.append(MObject(set));
+            groups.append(MakeObject(set));
     }
     return status;
 }
@@ -414,6 +430,10 @@ MStatus MFnMesh::setUVs(const MFloatArray& u, const MFloatArray& v, const MStrin
             return false;
         found->u = ToVector(u);
         found->v = ToVector(v);
+        // Corners lose the UVs that are gone.
+        for (int& id : found->ids)
+            if (id >= int(u.length()))
+                id = -1;
         return true;
     });
 }
@@ -481,6 +501,7 @@ std::shared_ptr<Surface> MFnNurbsSurface::get() const {
 MObject MFnNurbsSurface::create(const MPointArray& points, const MDoubleArray& knotsU,
                                 const MDoubleArray& knotsV, unsigned degreeU, unsigned degreeV, Form formU,
                                 Form formV, bool rational, const MObject& parent, MStatus* status) {
+    const OneCall call;
     const auto count = [](const MDoubleArray& knots, unsigned degree) {
         return degree > 0 && knots.length() >= 2 * degree ? std::uint64_t(knots.length() - degree + 1) : 0;
     };
@@ -526,7 +547,7 @@ MStatus MFnNurbsSurface::getCV(int u, int v, MPoint& point, MSpace::Space space)
     const auto surface = get();
     const bool isThere = surface && u >= 0 && u < surface->countU && v >= 0 && v < surface->countV;
     if (Allow(isThere, &status))
-        point = ToSpace(surface->points[u * surface->countV + v], mPath, space);
+        point = Move(surface->points[u * surface->countV + v], GetMatrix(mPath, space));
     return status;
 }
 

@@ -8,19 +8,24 @@ using namespace tavo;
 
 namespace {
 
-/// Attributes with their children, the order in which plug-ins count them.
-void Flatten(const std::vector<std::shared_ptr<Attribute>>& attributes,
-             std::vector<std::shared_ptr<Attribute>>& all) {
-    for (const auto& attribute : attributes) {
-        all.push_back(attribute);
-        Flatten(attribute->children, all);
-    }
+/// Plug-ins count attributes with their children, which follow their compound.
+unsigned CountAll(const std::vector<std::shared_ptr<Attribute>>& attributes) {
+    unsigned count = 0;
+    for (const auto& attribute : attributes)
+        count += 1 + CountAll(attribute->children);
+    return count;
 }
 
-std::vector<std::shared_ptr<Attribute>> GetAllAttributes(const Node& node) {
-    std::vector<std::shared_ptr<Attribute>> all;
-    Flatten(node.GetAttributes(), all);
-    return all;
+/// The attribute at that place, or null; counts the place down.
+std::shared_ptr<Attribute> FindAt(const std::vector<std::shared_ptr<Attribute>>& attributes,
+                                  unsigned& place) {
+    for (const auto& attribute : attributes) {
+        if (place-- == 0)
+            return attribute;
+        if (auto found = FindAt(attribute->children, place))
+            return found;
+    }
+    return nullptr;
 }
 
 MEulerRotation::RotationOrder ToEulerOrder(MTransformationMatrix::RotationOrder order) {
@@ -90,13 +95,13 @@ MObject MFnDependencyNode::attribute(const MString& name, MStatus* status) const
 
 unsigned MFnDependencyNode::attributeCount(MStatus* status) const {
     const Node* node = GetNode(mObject);
-    return Allow(node, status) ? unsigned(GetAllAttributes(*node).size()) : 0;
+    return Allow(node, status) ? CountAll(node->GetAttributes()) : 0;
 }
 
 MObject MFnDependencyNode::attribute(unsigned index, MStatus* status) const {
     const Node* node = GetNode(mObject);
-    const auto all = node ? GetAllAttributes(*node) : std::vector<std::shared_ptr<Attribute>>();
-    return Allow(index < all.size(), status) ? MObject(all[index]) : MObject();
+    const auto found = node ? FindAt(node->GetAttributes(), index) : nullptr;
+    return Allow(found != nullptr, status) ? MObject(found) : MObject();
 }
 
 MFnDependencyNode::MAttrClass MFnDependencyNode::attributeClass(const MObject& attribute,
@@ -111,8 +116,7 @@ MStatus MFnDependencyNode::addAttribute(const MObject& attribute, MAttrClass) {
     const auto described = std::dynamic_pointer_cast<Attribute>(attribute.get());
     if (!Allow(node && described, &status) || node->AddAttribute(described))
         return status;
-    const bool isTaken = node->FindAttribute(described->name) || node->FindAttribute(described->shortName);
-    return isTaken ? MStatus::kNameTaken : MStatus::kFailure;
+    return node->HasNameOf(*described) ? MStatus::kNameTaken : MStatus::kFailure;
 }
 
 MStatus MFnDependencyNode::getConnections(MPlugArray& plugs) const {
@@ -161,6 +165,7 @@ MStatus MFnDependencyNode::setColor(const char* attribute, const MColor& value, 
 }
 
 bool MFnDagNode::attach(const MDagPath& path, MFn::Type kind, MStatus* status, std::source_location caller) {
+    const OneCall call(caller);
     mPath = path;
     if (path.isValid() && !path.node().hasFn(kind))
         for (Node* child : path.get().back()->GetChildren())
@@ -173,7 +178,7 @@ bool MFnDagNode::attach(const MDagPath& path, MFn::Type kind, MStatus* status, s
     return attach(mPath.isValid() ? mPath.node() : MObject(), kind, status, caller);
 }
 
-MObject MFnDagNode::createNode(const char* type, const MObject& parent, MStatus* status,
+MObject MFnDagNode::createNode(const char* type, const MObject& parent, MStatus* status, bool wantTransform,
                                std::source_location caller) {
     Scene& scene = GetScene();
     const NodeType* known = FindNodeType(type);
@@ -186,8 +191,8 @@ MObject MFnDagNode::createNode(const char* type, const MObject& parent, MStatus*
     // A shape can't stand alone. It is called after its transform.
     Node* transform = nullptr;
     const bool isShape = IsKindOf(known->kind, MFn::kShape);
-    if (isShape && (!above || above->Is(MFn::kWorld)))
-        above = transform = scene.CreateNode("transform", std::string(type) + "1");
+    if (isShape && (wantTransform || !above || above->Is(MFn::kWorld)))
+        above = transform = scene.CreateNode("transform", scene.MakeName(type), above);
     Node* node = scene.CreateNode(type, isShape ? above->GetName() + "Shape" : "", above);
     mObject = MakeObject(node);
     mPath = MDagPath(GetPath(*node));
@@ -199,6 +204,7 @@ MObject MFnDagNode::create(const MString& type, const MObject& parent, MStatus* 
 }
 
 MStatus MFnDagNode::getPath(MDagPath& path) const {
+    const OneCall call;
     MStatus status;
     Node* node = GetNode(mObject);
     if (Allow(node && node->IsAlive(), &status))
@@ -207,11 +213,13 @@ MStatus MFnDagNode::getPath(MDagPath& path) const {
 }
 
 MString MFnDagNode::fullPathName(MStatus* status) const {
+    const OneCall call;
     MDagPath path;
     return Allow(bool(getPath(path)), status) ? path.fullPathName() : "";
 }
 
 MString MFnDagNode::partialPathName(MStatus* status) const {
+    const OneCall call;
     MDagPath path;
     return Allow(bool(getPath(path)), status) ? path.partialPathName() : "";
 }
@@ -261,6 +269,7 @@ MTransformationMatrix MFnTransform::transformation(MStatus* status) const {
 }
 
 MVector MFnTransform::translation(MSpace::Space space, MStatus* status) const {
+    const OneCall call;
     MDagPath path;
     if (space == MSpace::kWorld && getPath(path))
         return MTransformationMatrix(path.inclusiveMatrix()).translation(space, status);
@@ -268,6 +277,7 @@ MVector MFnTransform::translation(MSpace::Space space, MStatus* status) const {
 }
 
 MStatus MFnTransform::setTranslation(const MVector& translation, MSpace::Space space) {
+    const OneCall call;
     MDagPath path;
     MVector wanted = translation;
     if (space == MSpace::kWorld && getPath(path)) {
@@ -286,6 +296,7 @@ MStatus MFnTransform::getRotation(MEulerRotation& rotation) const {
 }
 
 MStatus MFnTransform::setRotation(const MEulerRotation& rotation) {
+    const OneCall call;
     MEulerRotation own;
     getRotation(own);
     return setVector("rotate", own.order == rotation.order ? rotation.asVector()
@@ -293,6 +304,7 @@ MStatus MFnTransform::setRotation(const MEulerRotation& rotation) {
 }
 
 MStatus MFnTransform::setRotation(const double rotation[3], MTransformationMatrix::RotationOrder order) {
+    const OneCall call;
     if (order < MTransformationMatrix::kXYZ || order > MTransformationMatrix::kZYX)
         return MStatus::kFailure;
     return setRotation(MEulerRotation(rotation[0], rotation[1], rotation[2], ToEulerOrder(order)));
@@ -300,6 +312,7 @@ MStatus MFnTransform::setRotation(const double rotation[3], MTransformationMatri
 
 MStatus MFnTransform::getRotationQuaternion(double& x, double& y, double& z, double& w,
                                             MSpace::Space space) const {
+    const OneCall call;
     MStatus status;
     MDagPath path;
     if (!Allow(bool(getPath(path)), &status))
@@ -315,18 +328,21 @@ MStatus MFnTransform::getRotationQuaternion(double& x, double& y, double& z, dou
 }
 
 MStatus MFnTransform::setRotationQuaternion(double x, double y, double z, double w, MSpace::Space) {
+    const OneCall call;
     MEulerRotation own;
     getRotation(own);
     return setVector("rotate", MEulerRotation(MQuaternion(x, y, z, w).asMatrix(), own.order).asVector());
 }
 
 MTransformationMatrix::RotationOrder MFnTransform::rotationOrder(MStatus* status) const {
+    const OneCall call;
     MEulerRotation own;
     return Allow(bool(getRotation(own)), status) ? MTransformationMatrix::RotationOrder(own.order + 1)
                                                  : MTransformationMatrix::kInvalid;
 }
 
 MStatus MFnTransform::setRotationOrder(MTransformationMatrix::RotationOrder order, bool reorder) {
+    const OneCall call;
     MStatus status;
     const bool isOrder = order >= MTransformationMatrix::kXYZ && order <= MTransformationMatrix::kZYX;
     MEulerRotation old;
@@ -371,6 +387,7 @@ MPoint MFnTransform::rotatePivot(MSpace::Space, MStatus* status) const {
 }
 
 MStatus MFnTransform::setRotatePivot(const MPoint& point, MSpace::Space, bool balance) {
+    const OneCall call;
     return setPivot("rotatePivot", "rotatePivotTranslate", point, balance);
 }
 
@@ -379,6 +396,7 @@ MPoint MFnTransform::scalePivot(MSpace::Space, MStatus* status) const {
 }
 
 MStatus MFnTransform::setScalePivot(const MPoint& point, MSpace::Space, bool balance) {
+    const OneCall call;
     return setPivot("scalePivot", "rotatePivotTranslate", point, balance);
 }
 
@@ -400,14 +418,14 @@ MStatus MFnTransform::setScalePivotTranslation(const MVector& translation, MSpac
 
 bool MFnTransform::isLimited(LimitType type, MStatus* status) const {
     Node* node = GetNode(mObject);
-    Plug* limit = Allow(node, status) ? (*node)["limit"].FindElement(type) : nullptr;
-    return limit && limit->FindChild("limitEnabled")->GetNumber() != 0;
+    Plug* limit = Allow(node, status) ? (*node)["#limit"].FindElement(type) : nullptr;
+    return limit && limit->FindChild("#enabled")->GetNumber() != 0;
 }
 
 double MFnTransform::limitValue(LimitType type, MStatus* status) const {
     Node* node = GetNode(mObject);
-    Plug* limit = Allow(node, status) ? (*node)["limit"].FindElement(type) : nullptr;
-    return limit ? limit->FindChild("limitValue")->GetNumber() : 0;
+    Plug* limit = Allow(node, status) ? (*node)["#limit"].FindElement(type) : nullptr;
+    return limit ? limit->FindChild("#value")->GetNumber() : 0;
 }
 
 MObject MFnIkJoint::create(const MObject& parent, MStatus* status) {
@@ -418,7 +436,7 @@ MStatus MFnIkJoint::getDegreesOfFreedom(bool& x, bool& y, bool& z) const {
     MStatus status;
     Node* node = GetNode(mObject);
     if (Allow(node, &status)) {
-        const MVector free = (*node)["freeAxis"].GetVector();
+        const MVector free = (*node)["#freeAxis"].GetVector();
         x = free.x != 0;
         y = free.y != 0;
         z = free.z != 0;
@@ -431,9 +449,13 @@ MStatus MFnIkJoint::setDegreesOfFreedom(bool x, bool y, bool z) {
     Node* node = GetNode(mObject);
     if (!Allow(node, &status))
         return status;
-    const bool free[] = {x, y, z};
+    const double free[] = {double(x), double(y), double(z)};
     for (unsigned axis = 0; axis < 3; axis++) {
-        (*node)["freeAxis"].GetChild(axis).Store(double(free[axis]));
+        Plug& known = (*node)["#freeAxis"].GetChild(axis);
+        // An axis that stays free may be locked for another reason.
+        if (known.GetNumber() == free[axis])
+            continue;
+        known.Store(free[axis]);
         (*node)["rotate"].GetChild(axis).isLocked = !free[axis];
     }
     return status;
@@ -442,7 +464,7 @@ MStatus MFnIkJoint::setDegreesOfFreedom(bool x, bool y, bool z) {
 MStatus MFnIkJoint::getZelJointName(MString& name) const {
     MStatus status;
     Node* node = GetNode(mObject);
-    const std::string known = node ? (*node)["zelJointName"].GetText() : "";
+    const std::string known = node ? (*node)["#zelJointName"].GetText() : "";
     if (Allow(!known.empty(), &status))
         name = known;
     return status;
@@ -458,6 +480,7 @@ MStatus GetSourcePath(const MObject& node, const char* attribute, MDagPath& path
 } // namespace
 
 MObject MFnIkHandle::create(const MDagPath& startJoint, const MDagPath& endJoint, MStatus* status) {
+    const OneCall call;
     const bool isPossible = startJoint.isValid() && endJoint.isValid() &&
                             startJoint.node().hasFn(MFn::kTransform) &&
                             endJoint.node().hasFn(MFn::kTransform);
@@ -479,11 +502,13 @@ MObject MFnIkHandle::create(const MDagPath& startJoint, const MDagPath& endJoint
 }
 
 MStatus MFnIkHandle::getStartJoint(MDagPath& path) const {
+    const OneCall call;
     MStatus status;
     return Allow(true, &status) ? GetSourcePath(mObject, "startJoint", path) : status;
 }
 
 MStatus MFnIkHandle::getEffector(MDagPath& path) const {
+    const OneCall call;
     MStatus status;
     return Allow(true, &status) ? GetSourcePath(mObject, "effector", path) : status;
 }
@@ -498,8 +523,9 @@ MStatus MFnIkHandle::setSolver(const MObject& solver) {
     MStatus status;
     Node* node = GetNode(mObject);
     const bool isSolver = solver.hasFn(MFn::kIkSingleChainSolver) || solver.hasFn(MFn::kIkRotatePlaneSolver);
-    if (Allow(node && isSolver, &status))
-        GetScene().Connect((*GetNode(solver))["message"], (*node)["solver"], true);
+    if (Allow(node && isSolver, &status) &&
+        !GetScene().Connect((*GetNode(solver))["message"], (*node)["solver"], true))
+        status = MStatus::kNotAllowed;
     return status;
 }
 
@@ -508,13 +534,14 @@ MObject MFnZelEffector::create(const MObject& parent, MStatus* status) {
 }
 
 MStatus MFnZelEffector::getEffColor(float& r, float& g, float& b, float& a) const {
+    const OneCall call;
     MStatus status;
-    const MColor color = getColor("effColor", &status);
+    const MColor color = getColor("#effColor", &status);
     if (status) {
         r = color.r;
         g = color.g;
         b = color.b;
-        a = float(getNumber("effAlpha", nullptr));
+        a = float(getNumber("#effAlpha", nullptr));
     }
     return status;
 }
@@ -538,6 +565,7 @@ MStatus MFnZelEffector::getAuxEffectors(MDagPathArray& effectors) const {
 }
 
 MVector MFnCamera::upDirection(MSpace::Space space, MStatus* status) const {
+    const OneCall call;
     MDagPath path;
     if (!Allow(bool(getPath(path)), status))
         return {};
@@ -547,15 +575,7 @@ MVector MFnCamera::upDirection(MSpace::Space space, MStatus* status) const {
 
 MObject MFnLight::createLight(const char* type, const MObject& parent, bool wantTransform, MStatus* status,
                               std::source_location caller) {
-    // Without a parent there is a transform in any case.
-    MObject above = parent;
-    if (wantTransform && !parent.isNull()) {
-        MFnTransform transform;
-        above = transform.create(parent, status);
-        if (!above.isNull())
-            transform.setName(MString(type) + "1");
-    }
-    createNode(type, above, status, caller);
+    createNode(type, parent, status, wantTransform, caller);
     return mObject;
 }
 

@@ -1,7 +1,6 @@
 #include "host/api/mglobal.h"
 
 #include "host/call.h"
-#include "host/interfaceitems.h"
 #include "host/nodetypes.h"
 #include "host/record.h"
 #include "host/script.h"
@@ -79,15 +78,18 @@ MStatus MGlobal::getActiveSelectionList(MSelectionList& list) {
     MStatus status;
     list.clear();
     if (Allow(true, &status))
-        for (const Item& item : GetScene().selection)
-            AddTo(list, item);
+        list = MSelectionList(GetScene().selection);
     return status;
 }
 
 MStatus MGlobal::setActiveSelectionList(const MSelectionList& list) {
     MStatus status;
-    if (Allow(true, &status))
-        GetScene().selection = ToItems(list);
+    if (!Allow(true, &status))
+        return status;
+    GetScene().selection.clear();
+    for (const Item& item : list.get())
+        if (item.node->IsAlive())
+            GetScene().selection.Add(item);
     return status;
 }
 
@@ -96,15 +98,16 @@ MStatus MGlobal::getAssociatedSets(const MSelectionList& list, MObjectArray& set
     sets.clear();
     if (!Allow(true, &status))
         return status;
-    const auto items = ToItems(list);
-    for (const auto& set : GetScene().GetNodes()) {
-        bool isHolding = false;
-        for (const Item& member : set->Is(MFn::kSet) ? GetMembers(*set) : std::vector<Item>())
-            for (const Item& item : items)
-                isHolding = isHolding || Intersect(member, GetMember(item)).node;
-        if (isHolding)
-            sets.append(MObject(set));
+    std::set<Node*, ByAge> holding;
+    for (const Item& item : list.get()) {
+        const Item member = GetMember(item);
+        for (Node* set : member.node->sets)
+            for (const Item* own : GetMembers(*set).Find(*member.node))
+                if (Intersect(*own, member).node)
+                    holding.insert(set);
     }
+    for (Node* set : holding)
+        sets.append(MakeObject(set));
     return status;
 }
 
@@ -174,13 +177,13 @@ MStatus MDGModifier::renameNode(const MObject& node, const MString& name) {
     Node* own = GetNode(node);
     const std::string& space = GetScene().GetNamespace();
     const std::string wanted = space.empty() ? name.asChar() : space + ":" + name.asChar();
-    if (!Allow(own && name.length(), &status))
+    if (!Allow(own && own->IsAlive() && name.length(), &status))
         return status;
     if (GetScene().IsNameTaken(wanted, *own))
         return MStatus::kNameTaken;
     queue([=] {
         GetScene().Rename(*GetNode(node), name.asChar());
-        return true;
+        return GetNode(node)->IsAlive();
     });
     return status;
 }

@@ -18,6 +18,9 @@ public:
     }
 
     std::size_t GetSize() const { return mBytes.size(); }
+    bool Has(std::uint64_t place, std::uint64_t size) const {
+        return place <= mBytes.size() && size <= mBytes.size() - place;
+    }
 
     std::uint32_t Get(std::uint64_t place, int width, bool bigEndian = false) const {
         std::uint32_t number = 0;
@@ -62,6 +65,8 @@ bool ReadBmp(const FileBytes& file, Picture& picture) {
         return false;
 
     const std::uint64_t rowSize = (std::uint64_t(picture.width) * depth + 3) / 4 * 4;
+    if (!file.Has(start, rowSize * (picture.height - 1) + std::uint64_t(picture.width) * depth))
+        return false;
     for (unsigned row = 0; row < picture.height; row++)
         for (unsigned x = 0; x < picture.width; x++) {
             unsigned char* pixel = picture.GetPixel(x, height > 0 ? row : picture.height - 1 - row);
@@ -79,13 +84,18 @@ bool ReadTiff(const FileBytes& file, Picture& picture) {
 
     // The directory's entries: number, type (3: two bytes), count, then the value or the place of the values.
     const std::uint64_t directory = file.Get(4, 4, big);
+    if (!file.Has(directory, 2 + 12 * std::uint64_t(file.Get(directory, 2, big))))
+        return false;
     const auto find = [&](unsigned tag, std::uint32_t index, std::uint32_t missing) {
         for (unsigned entry = 0; entry < file.Get(directory, 2, big); entry++) {
             const std::uint64_t at = directory + 2 + entry * 12;
             if (file.Get(at, 2, big) != tag)
                 continue;
             const int width = file.Get(at + 2, 2, big) == 3 ? 2 : 4;
-            const std::uint64_t size = std::uint64_t(file.Get(at + 4, 4, big)) * unsigned(width);
+            const std::uint64_t count = file.Get(at + 4, 4, big);
+            if (index >= count)
+                return missing;
+            const std::uint64_t size = count * unsigned(width);
             return file.Get((size <= 4 ? at + 8 : file.Get(at + 8, 4, big)) +
                                 std::uint64_t(index) * unsigned(width),
                             width, big);
@@ -93,14 +103,18 @@ bool ReadTiff(const FileBytes& file, Picture& picture) {
         return missing;
     };
     const unsigned depth = find(277, 0, 1);
-    const bool isPlain = find(259, 0, 1) == 1 && find(258, 0, 1) == 8 && (depth == 3 || depth == 4);
+    // Uncompressed bytes of red, green and blue, pixel after pixel in strips: neither in planes nor in tiles.
+    const bool isPlain = find(259, 0, 1) == 1 && find(258, 0, 1) == 8 && (depth == 3 || depth == 4) &&
+                         find(262, 0, 2) == 2 && find(284, 0, 1) == 1 && find(322, 0, 0) == 0;
     if (!isPlain || !picture.Resize(find(256, 0, 0), find(257, 0, 0), file.GetSize()))
         return false;
 
     const unsigned rowsInStrip = std::max(1u, find(278, 0, picture.height));
     for (unsigned row = 0; row < picture.height; row++) {
-        const std::uint64_t start = std::uint64_t(find(273, row / rowsInStrip, 0)) +
-                                    std::uint64_t(row % rowsInStrip) * picture.width * depth;
+        const std::uint64_t strip = find(273, row / rowsInStrip, 0);
+        const std::uint64_t start = strip + std::uint64_t(row % rowsInStrip) * picture.width * depth;
+        if (strip == 0 || !file.Has(start, std::uint64_t(picture.width) * depth))
+            return false;
         for (unsigned x = 0; x < picture.width; x++)
             for (unsigned i = 0; i < depth; i++)
                 picture.GetPixel(x, picture.height - 1 - row)[i] =

@@ -2,9 +2,11 @@
 
 #include "host/call.h"
 #include "host/deformers.h"
+#include "host/transform.h"
 
 #include <deque>
 #include <set>
+#include <unordered_set>
 
 using namespace tavo;
 
@@ -28,8 +30,8 @@ bool IsAlive(const MObject& object) {
 
 /// The shape that a path leads to, with its geometry.
 Node* GetShape(const MDagPath& path) {
-    MDagPath extended = path;
-    return extended.isValid() && extended.extendToShape() ? extended.get().back().get() : nullptr;
+    Node* node = GetNode(path);
+    return !node || node->Is(MFn::kShape) ? node : node->GetShape();
 }
 
 } // namespace
@@ -42,9 +44,9 @@ MItDag::MItDag(TraversalType traversal, MFn::Type filter, MStatus* status)
 
 MStatus MItDag::reset(const MObject& root) {
     MStatus status;
-    MDagPath path;
-    if (Allow(bool(MDagPath::getAPathTo(root, path)), &status))
-        start(path);
+    Node* node = GetNode(root);
+    if (Allow(node && node->IsAlive() && node->Is(MFn::kDagNode), &status))
+        start(MDagPath(GetPath(*node)));
     return status;
 }
 
@@ -73,7 +75,8 @@ void MItDag::step() {
 
 /// Whether the walk stops at a path: its node still exists and is of the wanted kind.
 bool MItDag::isPassing(const MDagPath& path) const {
-    return path.isValid() && (mFilter == MFn::kNone || path.node().hasFn(mFilter));
+    const Node* node = GetNode(path);
+    return node && (mFilter == MFn::kNone || node->Is(mFilter));
 }
 
 MStatus MItDag::next() {
@@ -86,7 +89,7 @@ MStatus MItDag::next() {
 }
 
 MObject MItDag::currentItem(MStatus* status) const {
-    return Allow(!isDone(), status) ? mWaiting.front().node() : MObject();
+    return Allow(!isDone(), status) ? MObject(mWaiting.front().get().back()) : MObject();
 }
 
 MStatus MItDag::getPath(MDagPath& path) const {
@@ -110,42 +113,52 @@ MObject MItDependencyNodes::thisNode(MStatus* status) const {
 }
 
 MItDependencyGraph::MItDependencyGraph(const MObject& root, MFn::Type filter, Direction direction,
-                                       Traversal traversal, Level, MStatus* status) {
+                                       Traversal traversal, Level level, MStatus* status) {
     if (Allow(IsAlive(root), status))
-        collect(root, MPlug(), filter, direction, traversal);
+        collect(root, MPlug(), filter, direction, traversal, level);
 }
 
 MItDependencyGraph::MItDependencyGraph(const MPlug& root, MFn::Type filter, Direction direction,
-                                       Traversal traversal, Level, MStatus* status) {
-    if (Allow(root.get() && IsAlive(root.node()), status))
-        collect(root.node(), root, filter, direction, traversal);
+                                       Traversal traversal, Level level, MStatus* status) {
+    const Plug* plug = root.get();
+    if (Allow(plug && plug->GetNode().IsAlive(), status))
+        collect(MakeObject(&plug->GetNode()), root, filter, direction, traversal, level);
 }
 
 void MItDependencyGraph::collect(const MObject& root, const MPlug& plug, MFn::Type filter,
-                                 Direction direction, Traversal traversal) {
-    std::deque<Node*> waiting{GetNode(root)};
-    std::set<Node*> seen;
-    const auto follow = [&](std::vector<Node*>& next, Plug& each) {
-        if (direction == kDownstream)
-            for (Plug* fed : each.GetDestinations())
-                next.push_back(&fed->GetNode());
-        else if (each.GetSource())
-            next.push_back(&each.GetSource()->GetNode());
+                                 Direction direction, Traversal traversal, Level level) {
+    // A deformer is entered for one of its geometries, or with -1 for them all.
+    using Step = std::pair<Node*, int>;
+    std::deque<Step> waiting{{GetNode(root), -1}};
+    std::set<Step> done;
+    std::unordered_set<Node*> met;
+    const auto getGeometry = [&](const Plug& each) {
+        return level == kPlugLevel ? GetGeometryIndex(each) : -1;
     };
 
     while (!waiting.empty()) {
-        Node* node = waiting.front();
+        const auto [node, geometry] = waiting.front();
         waiting.pop_front();
-        if (!seen.insert(node).second)
-            continue;
-        if (filter == MFn::kNone || node->Is(filter))
+        const bool isRoot = met.empty();
+        if (met.insert(node).second && (filter == MFn::kNone || node->Is(filter)))
             mNodes.push_back(MakeObject(node));
 
-        std::vector<Node*> next;
-        if (seen.size() == 1 && plug.get())
-            plug.get()->ForEach([&](Plug& each) { follow(next, each); });
-        else
-            node->ForEachPlug([&](Plug& each) { follow(next, each); });
+        std::vector<Step> next;
+        const int entered = geometry;
+        const auto follow = [&](Plug& each) {
+            const int own = getGeometry(each);
+            if (entered >= 0 && own >= 0 && own != entered)
+                return;
+            if (direction == kDownstream)
+                for (Plug* fed : each.GetDestinations())
+                    next.emplace_back(&fed->GetNode(), getGeometry(*fed));
+            else if (each.GetSource())
+                next.emplace_back(&each.GetSource()->GetNode(), getGeometry(*each.GetSource()));
+        };
+        if (isRoot && plug.get())
+            plug.get()->ForEach(follow);
+        else if (!done.count({node, -1}) && done.insert({node, geometry}).second)
+            node->ForEachPlug(follow);
         waiting.insert(traversal == kDepthFirst ? waiting.begin() : waiting.end(), next.begin(), next.end());
     }
 }
@@ -159,18 +172,12 @@ MObject MItDependencyGraph::thisNode(MStatus* status) const {
 MItSelectionList::MItSelectionList(const MSelectionList& list, MFn::Type filter, MStatus* status) {
     if (!Allow(true, status))
         return;
-    for (unsigned i = 0; i < list.length(); i++) {
-        MObject node, component;
-        MDagPath path;
-        list.getDependNode(i, node);
-        list.getDagPath(i, path, component);
-        if (filter != MFn::kNone && !component.hasFn(filter) && !node.hasFn(filter))
-            continue;
-        if (path.isValid())
-            mList.add(path, component);
-        else
-            mList.add(node);
-    }
+    ItemList passing;
+    for (const Item& item : list.get())
+        if (filter == MFn::kNone || item.node->Is(filter) ||
+            (item.component && IsKindOf(item.component->kind, filter)))
+            passing.Add(item);
+    mList = MSelectionList(passing);
 }
 
 MStatus MItSelectionList::next() {
@@ -214,7 +221,7 @@ MItMeshVertex::MItMeshVertex(const MDagPath& path, const MObject& component, MSt
         return;
     }
     mMesh = mesh;
-    mWorld = path.inclusiveMatrix();
+    mWorld = GetInclusiveMatrix(path.get());
 }
 
 MStatus MItMeshVertex::next() { return Step(mVertices, mNext); }
@@ -234,7 +241,7 @@ MStatus MItMeshVertex::getNormal(MVector& normal, MSpace::Space space) const {
         return status;
     normal = mMesh->GetVertexNormal(mVertices[mNext]);
     if (space == MSpace::kWorld)
-        normal = (normal * mWorld).normal();
+        normal = (normal * GetNormalMatrix(mWorld)).normal();
     return status;
 }
 
@@ -243,9 +250,10 @@ MStatus MItMeshVertex::getNormals(MVectorArray& normals, MSpace::Space space) co
     normals.clear();
     if (!Allow(!isDone(), &status))
         return status;
+    const MMatrix turn = GetNormalMatrix(mWorld);
     for (const int corner : mMesh->GetTable().cornersOfVertex[mVertices[mNext]]) {
         const MVector& normal = mMesh->corners[corner].normal;
-        normals.append(space == MSpace::kWorld ? (normal * mWorld).normal() : normal);
+        normals.append(space == MSpace::kWorld ? (normal * turn).normal() : normal);
     }
     return status;
 }

@@ -4,13 +4,38 @@
 
 namespace tavo {
 
-bool Allow(bool isPossible, MStatus* status, MStatus::MStatusCode otherwise, std::source_location caller) {
-    // The compiler's text is "MStatus MFnMesh::setPoints(const MPointArray&, ...)".
-    std::string_view name = caller.function_name();
-    name = name.substr(0, name.find('('));
-    name = name.substr(name.find_last_of(" *&") + 1);
+/// "MFnMesh::setPoints" out of the compiler's "MStatus MFnMesh::setPoints(const MPointArray&, ...)".
+static std::string_view GetOperation(std::string_view function) {
+    function = function.substr(0, function.find('('));
+    return function.substr(function.find_last_of(" *&") + 1);
+}
 
-    const bool isToFail = IsToFail(name);
+OneCall* OneCall::sCurrent = nullptr;
+
+OneCall::OneCall(std::source_location caller) : mFunction(caller.function_name()) {
+    if (!sCurrent)
+        sCurrent = this;
+}
+
+OneCall::~OneCall() {
+    if (sCurrent == this)
+        sCurrent = nullptr;
+}
+
+bool OneCall::TakeTurn(std::string_view operation) {
+    if (!sCurrent)
+        return true;
+    const bool isTurn = !sCurrent->mIsAsked && GetOperation(sCurrent->mFunction) == operation;
+    sCurrent->mIsAsked = sCurrent->mIsAsked || isTurn;
+    return isTurn;
+}
+
+bool Allow(bool isPossible, MStatus* status, MStatus::MStatusCode otherwise, std::source_location caller) {
+    bool isToFail = false;
+    if (HasFailures()) {
+        const std::string_view operation = GetOperation(caller.function_name());
+        isToFail = OneCall::TakeTurn(operation) && IsToFail(operation);
+    }
     if (status)
         *status = isToFail ? MStatus::kFailure : isPossible ? MStatus::kSuccess : otherwise;
     return isPossible && !isToFail;

@@ -1,6 +1,7 @@
 #include "host/api/mplug.h"
 
 #include "host/call.h"
+#include "host/geometry.h"
 
 #include <algorithm>
 #include <climits>
@@ -16,6 +17,13 @@ std::vector<std::shared_ptr<Attribute>> GetChain(Attribute& attribute) {
          each = each->parent.lock())
         chain.insert(chain.begin(), each);
     return chain;
+}
+
+/// What passes between a plug and the plug-in: geometry as a copy, which either side may change.
+MObject ShareData(const std::shared_ptr<Object>& object) {
+    const auto* node = dynamic_cast<const Node*>(object.get());
+    const auto copy = node ? nullptr : CopyGeometry(object);
+    return MObject(copy ? copy : object);
 }
 
 MPlug MakePlug(Plug* plug) { return plug ? MPlug(*plug) : MPlug(); }
@@ -98,11 +106,19 @@ MString MPlug::partialName(bool includeNodeName, bool, bool, bool, bool, bool us
     return includeNodeName ? GetNode(mNode)->GetName() + "." + name : name;
 }
 
+/// A char holds the bits of a byte, too.
+static bool IsByte(const Plug* plug) { return plug && plug->GetAttribute().type == Attribute::Byte; }
+
 template <typename Number> MStatus MPlug::getNumber(Number& value) const {
     Plug* plug = get();
     if (!plug || !plug->GetAttribute().IsNumber() || plug->IsArray())
         return MStatus::kFailure;
     const double number = plug->GetNumber();
+    if constexpr (std::is_same_v<Number, char>)
+        if (IsByte(plug)) {
+            value = char(static_cast<unsigned char>(number));
+            return MStatus::kSuccess;
+        }
     if constexpr (std::is_integral_v<Number> && !std::is_same_v<Number, bool>) {
         const double low = std::numeric_limits<Number>::min();
         const double high = std::numeric_limits<Number>::max();
@@ -172,7 +188,7 @@ MStatus MPlug::getValue(MObject& value) const {
     else if (const auto* text = std::get_if<std::string>(&content))
         value = MObject(std::make_shared<TextData>(*text));
     else if (const auto* object = std::get_if<std::shared_ptr<Object>>(&content))
-        value = MObject(*object);
+        value = ShareData(*object);
     else
         status = MStatus::kFailure;
     return status;
@@ -180,7 +196,10 @@ MStatus MPlug::getValue(MObject& value) const {
 
 MStatus MPlug::setValue(bool value) { return Set(get(), double(value)); }
 
-MStatus MPlug::setValue(char value) { return Set(get(), double(value)); }
+MStatus MPlug::setValue(char value) {
+    Plug* plug = get();
+    return Set(plug, IsByte(plug) ? double(static_cast<unsigned char>(value)) : double(value));
+}
 
 MStatus MPlug::setValue(short value) { return Set(get(), double(value)); }
 
@@ -201,7 +220,7 @@ MStatus MPlug::setValue(const MObject& value) {
         return Set(get(), matrix->matrix);
     if (const auto* text = Get<TextData>(value))
         return Set(get(), text->text);
-    return Set(get(), value.get());
+    return Set(get(), ShareData(value.get()).get());
 }
 
 bool MPlug::isLocked(MStatus* status) const {
@@ -212,8 +231,10 @@ bool MPlug::isLocked(MStatus* status) const {
 MStatus MPlug::setLocked(bool locked) {
     MStatus status;
     Plug* plug = get();
-    if (Allow(plug, &status))
+    if (Allow(plug, &status)) {
+        plug->Count();
         plug->isLocked = locked;
+    }
     return status;
 }
 
@@ -225,8 +246,10 @@ bool MPlug::isKeyable(MStatus* status) const {
 MStatus MPlug::setKeyable(bool keyable) {
     MStatus status;
     Plug* plug = get();
-    if (Allow(plug, &status))
+    if (Allow(plug, &status)) {
+        plug->Count();
         plug->isKeyable = keyable;
+    }
     return status;
 }
 
@@ -262,14 +285,13 @@ bool MPlug::isArray(MStatus* status) const {
 
 unsigned MPlug::numElements(MStatus* status) const {
     const Plug* plug = get();
-    return Allow(plug && plug->IsArray(), status) ? unsigned(plug->GetIndices().size()) : 0;
+    return Allow(plug && plug->IsArray(), status) ? unsigned(plug->GetElementCount()) : 0;
 }
 
 MPlug MPlug::elementByPhysicalIndex(unsigned index, MStatus* status) const {
     const Plug* plug = get();
-    const auto indices = plug ? plug->GetIndices() : std::vector<int>();
-    const bool isThere = plug && plug->IsArray() && index < indices.size();
-    return MakePlug(Allow(isThere, status) ? plug->FindElement(indices[index]) : nullptr);
+    Plug* element = plug && plug->IsArray() ? plug->FindElementAt(index) : nullptr;
+    return MakePlug(Allow(element, status) ? element : nullptr);
 }
 
 MPlug MPlug::elementByLogicalIndex(unsigned index, MStatus* status) const {

@@ -16,17 +16,6 @@ bool IsFit(std::string_view name) {
     });
 }
 
-std::shared_ptr<Attribute> FindIn(const std::vector<std::shared_ptr<Attribute>>& attributes,
-                                  std::string_view name) {
-    for (const auto& attribute : attributes)
-        if (attribute->IsCalled(name))
-            return attribute;
-    for (const auto& attribute : attributes)
-        if (auto found = FindIn(attribute->children, name))
-            return found;
-    return nullptr;
-}
-
 /// Takes "name[2]" apart; the index is -1 when there is none. False when the text is malformed.
 bool ReadStep(std::string_view& path, std::string_view& name, int& index) {
     const auto end = std::min(path.find('.'), path.size());
@@ -46,8 +35,12 @@ bool ReadStep(std::string_view& path, std::string_view& name, int& index) {
 
 } // namespace
 
+static unsigned long nodeCount = 0;
+
 Node::Node(const NodeType& type, const std::string& name)
-    : mType(type), mName(name), mAttributes(tavo::GetAttributes(type)) {}
+    : mType(type), mNumber(++nodeCount), mName(name), mAttributes(tavo::GetAttributes(type)) {}
+
+bool ByAge::operator()(const Node* a, const Node* b) const { return a->mNumber < b->mNumber; }
 
 int Node::GetKind() const { return mType.kind; }
 
@@ -58,20 +51,36 @@ Node* Node::GetShape() const {
     return nullptr;
 }
 
+Node* Node::FindChild(std::string_view name) const {
+    const auto found = mChildNames.find(name);
+    return found == mChildNames.end() ? nullptr : found->second;
+}
+
 std::shared_ptr<Attribute> Node::FindAttribute(std::string_view name) const {
-    return FindIn(mAttributes, name);
+    if (auto found = tavo::FindAttribute(mType, name))
+        return found;
+    // Those that were added stand last.
+    for (auto each = mAttributes.rbegin(); each != mAttributes.rend() && (*each)->isDynamic; ++each) {
+        if ((*each)->IsCalled(name))
+            return *each;
+        for (const auto& child : (*each)->children)
+            if (child->IsCalled(name))
+                return child;
+    }
+    return nullptr;
+}
+
+bool Node::HasNameOf(const Attribute& attribute) const {
+    return FindAttribute(attribute.name) || FindAttribute(attribute.shortName) ||
+           std::any_of(attribute.children.begin(), attribute.children.end(),
+                       [this](const auto& child) { return HasNameOf(*child); });
 }
 
 bool Node::AddAttribute(const std::shared_ptr<Attribute>& attribute) {
-    const auto isFree = [this](const Attribute& each) {
-        return IsFit(each.name) && IsFit(each.shortName) && !FindAttribute(each.name) &&
-               !FindAttribute(each.shortName);
-    };
-    if (!isFree(*attribute))
+    const auto isFit = [](const auto& each) { return IsFit(each->name) && IsFit(each->shortName); };
+    if (!isFit(attribute) || !std::all_of(attribute->children.begin(), attribute->children.end(), isFit) ||
+        HasNameOf(*attribute))
         return false;
-    for (const auto& child : attribute->children)
-        if (!isFree(*child))
-            return false;
     attribute->isDynamic = true;
     mAttributes.push_back(attribute);
     return true;
@@ -95,21 +104,13 @@ Plug* Node::FindPlug(std::string_view path) {
     for (auto attribute = FindAttribute(name); attribute; attribute = attribute->parent.lock())
         chain.push_back(attribute);
 
-    Plug* plug = nullptr;
-    if (!chain.empty()) {
-        plug = &GetPlug(*chain.back());
-        for (auto below = chain.rbegin() + 1; below != chain.rend(); ++below) {
-            if (plug->IsArray())
-                return nullptr;
-            plug = plug->FindChild((*below)->name);
-        }
-    } else {
-        // An element may go by a name of its own.
-        for (auto& top : mPlugs)
-            for (const int element : top.second->GetIndices())
-                if (top.second->FindElement(element)->alias == name)
-                    plug = top.second->FindElement(element);
-    }
+    Plug* plug = chain.empty() ? nullptr : &GetPlug(*chain.back());
+    for (std::size_t below = chain.size(); plug && --below > 0;)
+        plug = plug->IsArray() ? nullptr : plug->FindChild(chain[below - 1]->name);
+
+    // An element may go by a name of its own.
+    for (auto top = mPlugs.begin(); !plug && top != mPlugs.end(); ++top)
+        plug = top->second->FindNamedElement(name);
 
     while (plug) {
         if (index >= 0)

@@ -2,21 +2,26 @@
 
 #include "host/script.h"
 
+#include <algorithm>
 #include <cctype>
+#include <iterator>
 #include <sstream>
+#include <unordered_map>
 
 namespace tavo {
 
 namespace {
 
-// How attributes are written: "longName/shortName:type=default", parted by blanks.
+// How attributes are written: "longName/shortName:type=default", parted by blanks. Without "/shortName", the
+// long name serves as both; a short name with "#" is only that of the children.
+// - A long name with "#" is the host's own: no user can give an attribute that name.
 // - "[]" after the names makes an array; "{ ... }" in place of a type holds the children of a compound.
 // - A type with a 3 behind it (double3, angle3, distance3, bool3) has the children X, Y and Z; "color" has R,
 // G, B.
-// - Numbers can be keyed unless "-" stands in front.
+// - Numbers can be keyed unless "-" stands in front. With "@" in front the node computes the value.
 // The order of children is part of the interface: callers address them by position.
 const NodeType kTypes[] = {
-    {"node", MFn::kGeneric, nullptr, "message/msg:message", ComputeMessage},
+    {"node", MFn::kGeneric, nullptr, "@message/msg:message", ComputeMessage},
 
     // Only kinds: no node is made of these.
     {"component", MFn::kComponent, nullptr, ""},
@@ -24,29 +29,28 @@ const NodeType kTypes[] = {
     {"meshPolygonComponent", MFn::kMeshPolygonComponent, "component", ""},
     {"surfacePointComponent", MFn::kSurfacePointComponent, "component", ""},
     {"numericAttribute", MFn::kNumericAttribute, nullptr, ""},
+    {"numeric2Float", MFn::kNumeric2Float, "numericAttribute", ""},
     {"numeric3Float", MFn::kNumeric3Float, "numericAttribute", ""},
     {"numeric3Double", MFn::kNumeric3Double, "numericAttribute", ""},
 
     // The hierarchy.
     {"dagNode", MFn::kDagNode, "node",
-     "visibility/v:bool=1 worldMatrix/wm[]:matrix worldInverseMatrix/wim[]:matrix "
-     "parentMatrix/pm[]:matrix parentInverseMatrix/pim[]:matrix",
+     "visibility:bool=1 @worldMatrix/wm[]:matrix @parentMatrix/pm[]:matrix @parentInverseMatrix[]:matrix",
      ComputeMatrices},
     {"world", MFn::kWorld, "dagNode", ""},
     {"transform", MFn::kTransform, "dagNode",
-     "translate/t:distance3 rotate/r:angle3 scale/s:double3=1 -rotateOrder/ro:enum "
+     "translate/#t:distance3 rotate:angle3 scale:double3=1 -rotateOrder:enum "
      "-rotatePivot/rp:distance3 -rotatePivotTranslate/rpt:distance3 "
-     "-scalePivot/sp:distance3 -scalePivotTranslate/spt:distance3 -rotateAxis/ra:angle3 "
+     "-scalePivot:distance3 -scalePivotTranslate:distance3 -rotateAxis:angle3 "
      // Indexed by the limit types of the transform function set; angles in radians.
-     "limit/lim[]{-limitEnabled/len:bool -limitValue/lva:double}"},
+     "#limit[]{-#enabled:bool -#value:double}"},
     // Stands for whatever the host puts into a scene for its own use.
     {"helper", MFn::kHelper, "transform", ""},
     {"joint", MFn::kJoint, "transform",
-     "-jointOrient/jo:angle3 -segmentScaleCompensate/ssc:bool=1 -inverseScale/is:double3=1 "
-     "-bindPose/bps:matrix "
-     "-freeAxis/fax:bool3=1 -stiffness/st:double3 -preferredAngle/pa:angle3 "
-     "-minRotateDampRange/ndr:angle3 -maxRotateDampRange/xdr:angle3 "
-     "-minRotateDampStrength/nds:double3 -maxRotateDampStrength/xds:double3 -zelJointName/zjn:text"},
+     "-jointOrient:angle3 -segmentScaleCompensate:bool=1 -inverseScale:double3=1 -bindPose:matrix "
+     "-#freeAxis:bool3=1 -stiffness:double3 -preferredAngle:angle3 "
+     "-minRotateDampRange:angle3 -maxRotateDampRange:angle3 "
+     "-minRotateDampStrength:double3 -maxRotateDampStrength:double3 -#zelJointName:text"},
     {"ikHandle", MFn::kIkHandle, "transform",
      "poleVector/pv:double3=0,0,1 twist/twi:angle ikBlend/ikb:double=1 -snapEnable/sne:bool=1 "
      "-startJoint/stj:message -effector/eff:message -solver/slv:message"},
@@ -99,9 +103,9 @@ const NodeType kTypes[] = {
     // Shapes. An auxiliary one only serves a deformer.
     {"shape", MFn::kShape, "dagNode", "-auxiliary/aux:bool", ComputeShape},
     {"mesh", MFn::kMesh, "shape",
-     "-geometry/geo:data -inGeometry/ing:data -outGeometry/oug:data uvSet/uvs[]{uvSetName/uvn:text}"},
+     "-geometry/geo:data -inGeometry/ing:data @-outGeometry/oug:data uvSet/uvs[]{uvSetName/uvn:text}"},
     {"nurbsSurface", MFn::kNurbsSurface, "shape",
-     "-geometry/geo:data -inGeometry/ing:data -outGeometry/oug:data -curvePrecisionShaded/cps:double=4"},
+     "-geometry/geo:data -inGeometry/ing:data @-outGeometry/oug:data -curvePrecisionShaded/cps:double=4"},
     {"trimmedNurbsSurface", MFn::kTrimmedNurbsSurface, "nurbsSurface", ""},
     {"locator", MFn::kLocator, "shape", ""},
     // Belongs to all its parents alike: who wants one of them needs the others.
@@ -123,7 +127,7 @@ const NodeType kTypes[] = {
 
     // Animation.
     {"animCurve", MFn::kAnimCurve, "node",
-     "-keys/k:data -input/i:double output/o:double -curveType/cty:int=3 -rotationInterpolation/roi:text",
+     "-keys/k:data -input/i:double @output/o:double -curveType/cty:int=3 -rotationInterpolation/roi:text",
      ComputeCurve},
     {"character", MFn::kCharacter, "node",
      "unitlessValues/uv[]:double linearValues/lv[]:distance angularValues/av[]:angle"},
@@ -131,7 +135,7 @@ const NodeType kTypes[] = {
     // Deformers. Weights of clusters are indexed by geometry, then point; those of skins by point, then
     // influence.
     {"geometryFilter", MFn::kGeometryFilter, "node",
-     "envelope/en:double=1 input/ip[]{-inputGeometry/ig:data -groupId/gi:int} -outputGeometry/og[]:data",
+     "envelope/en:float=1 input/ip[]{-inputGeometry/ig:data -groupId/gi:int} @-outputGeometry/og[]:data",
      ComputeDeformer},
     {"cluster", MFn::kCluster, "geometryFilter",
      "weightList/wl[]{weights/w[]:double=1} -relative/rel:bool -matrix/ma:matrix -bindPreMatrix/bpm:matrix "
@@ -150,7 +154,7 @@ const NodeType kTypes[] = {
      ComputeBlendShape},
     {"wrap", MFn::kWrap, "geometryFilter", "-driver/dr:data"},
     {"polySmoothFacet", MFn::kPolySmoothFacet, "node",
-     "-inGeometry/ing:data -outGeometry/oug:data -divisions/dv:int=1", ComputeShape},
+     "-inGeometry/ing:data @-outGeometry/oug:data -divisions/dv:int=1", ComputeShape},
     {"groupId", MFn::kGeneric, "node", "-groupId/id:int"},
     {"pose", MFn::kPose, "node", "-members/m[]:message -worldMatrix/wm[]:matrix -bindPose/bp:bool"},
 
@@ -173,9 +177,8 @@ const NodeType kTypes[] = {
 
     // The character solver's nodes are stored data.
     {"zelEffector", MFn::kZelEffector, "transform",
-     "-markerLook/ml:int radius/rad:double=1 pivotOffset/po:double3 reachTranslation/rtr:double "
-     "reachRotation/rro:double -effectorID/eid:int -pivots/piv[]:message -effColor/eco:color=1,0,0 "
-     "-effAlpha/eal:float=1"},
+     "-markerLook:int radius:double=1 pivotOffset:double3 reachTranslation:double reachRotation:double "
+     "-effectorID:int -pivots[]:message -#effColor:color=1,0,0 -#effAlpha:float=1"},
     {"zelPivot", MFn::kZelPivot, "transform", ""},
     {"zelHandle", MFn::kZelHandle, "transform",
      "-joints/jts[]:message -fkjoints/fkj[]:message -stancePoseMatrix/spm[]:matrix -effectors/efs[]:message "
@@ -244,10 +247,11 @@ private:
 
     std::shared_ptr<Attribute> Read() {
         auto attribute = std::make_shared<Attribute>();
+        attribute->isFixed = true;
+        attribute->isComputed = Take("@");
         attribute->isKeyable = !Take("-");
-        attribute->name = TakeUntil("/");
-        Take("/");
-        attribute->shortName = TakeUntil("[:{");
+        attribute->name = TakeUntil("/[:{");
+        attribute->shortName = Take("/") ? TakeUntil("[:{") : attribute->name;
         attribute->isArray = Take("[]");
 
         if (Take("{")) {
@@ -274,6 +278,8 @@ private:
                 AddAxes(attribute, row.childType, defaults);
             else
                 SetDefault(attribute, defaults);
+            if (attribute.shortName.starts_with('#'))
+                attribute.shortName = attribute.name;
             return;
         }
         throw std::logic_error("unknown attribute type " + word);
@@ -287,8 +293,12 @@ private:
             std::getline(words, word, ',');
             auto child = std::make_shared<Attribute>();
             child->name = attribute.name + axis;
-            child->shortName = attribute.shortName + char(std::tolower(axis));
+            const bool hasShortName = attribute.shortName != attribute.name;
+            child->shortName = hasShortName ? attribute.shortName + char(std::tolower(axis)) : child->name;
+            if (child->shortName.starts_with('#') && hasShortName)
+                child->shortName.erase(0, 1);
             child->type = type;
+            child->isFixed = true;
             child->isKeyable = attribute.isKeyable;
             SetDefault(*child, word);
             attribute.children.push_back(child);
@@ -310,11 +320,44 @@ private:
     std::string_view mText;
 };
 
-const NodeType* FindKind(int kind) {
+struct TypeAttributes {
+    std::vector<std::shared_ptr<Attribute>> all;
+    std::unordered_map<std::string_view, std::shared_ptr<Attribute>> byName;
+};
+
+/// Outer attributes go before those inside them.
+void Index(const std::vector<std::shared_ptr<Attribute>>& attributes, TypeAttributes& known) {
+    for (const auto& attribute : attributes) {
+        known.byName.emplace(attribute->name, attribute);
+        known.byName.emplace(attribute->shortName, attribute);
+    }
+    for (const auto& attribute : attributes)
+        Index(attribute->children, known);
+}
+
+const TypeAttributes& GetTypeAttributes(const NodeType& type) {
+    static std::unordered_map<const NodeType*, TypeAttributes> known;
+    const auto found = known.find(&type);
+    if (found != known.end())
+        return found->second;
+
+    TypeAttributes attributes;
+    if (const NodeType* base = FindBase(type))
+        attributes.all = GetTypeAttributes(*base).all;
+    for (auto& attribute : AttributeReader(type.attributes).ReadAll())
+        attributes.all.push_back(attribute);
+    Index(attributes.all, attributes);
+    return known[&type] = std::move(attributes);
+}
+
+/// Every kind with every kind that it is built on, sorted.
+std::vector<std::pair<int, int>> MakeKindTable() {
+    std::vector<std::pair<int, int>> table;
     for (const NodeType& type : kTypes)
-        if (type.kind == kind)
-            return &type;
-    return nullptr;
+        for (const NodeType* base = FindBase(type); base; base = FindBase(*base))
+            table.emplace_back(type.kind, base->kind);
+    std::sort(table.begin(), table.end());
+    return table;
 }
 
 } // namespace
@@ -326,27 +369,31 @@ const NodeType* FindNodeType(std::string_view name) {
     return nullptr;
 }
 
+const NodeType* FindBase(const NodeType& type) {
+    static const auto bases = [] {
+        std::vector<const NodeType*> found;
+        for (const NodeType& each : kTypes)
+            found.push_back(each.base ? FindNodeType(each.base) : nullptr);
+        return found;
+    }();
+    return bases[std::size_t(&type - kTypes)];
+}
+
 unsigned GetTypeId(const NodeType& type) { return unsigned(&type - kTypes) + 1; }
 
 const std::vector<std::shared_ptr<Attribute>>& GetAttributes(const NodeType& type) {
-    static std::map<const NodeType*, std::vector<std::shared_ptr<Attribute>>> known;
-    const auto found = known.find(&type);
-    if (found != known.end())
-        return found->second;
+    return GetTypeAttributes(type).all;
+}
 
-    std::vector<std::shared_ptr<Attribute>> attributes;
-    if (type.base)
-        attributes = GetAttributes(*FindNodeType(type.base));
-    for (auto& attribute : AttributeReader(type.attributes).ReadAll())
-        attributes.push_back(attribute);
-    return known[&type] = attributes;
+std::shared_ptr<Attribute> FindAttribute(const NodeType& type, std::string_view name) {
+    const auto& names = GetTypeAttributes(type).byName;
+    const auto found = names.find(name);
+    return found == names.end() ? nullptr : found->second;
 }
 
 bool IsKindOf(int kind, int base) {
-    if (kind == base)
-        return true;
-    const NodeType* type = FindKind(kind);
-    return type && type->base && IsKindOf(FindNodeType(type->base)->kind, base);
+    static const auto table = MakeKindTable();
+    return kind == base || std::binary_search(table.begin(), table.end(), std::pair(kind, base));
 }
 
 } // namespace tavo

@@ -17,10 +17,17 @@ struct NodeType {
 };
 
 const NodeType* FindNodeType(std::string_view name);
+/// The type that a type builds on, or null.
+const NodeType* FindBase(const NodeType& type);
 /// The number by which plug-ins know a type: its place in the table.
 unsigned GetTypeId(const NodeType& type);
 /// The type's own attributes after those of the types it builds on. All nodes of a type share them.
 const std::vector<std::shared_ptr<Attribute>>& GetAttributes(const NodeType& type);
+/// One of these by long or short name, children of compounds included. Null when there is none.
+std::shared_ptr<Attribute> FindAttribute(const NodeType& type, std::string_view name);
+
+/// Whether a node is an animation curve without keys.
+bool IsEmptyCurve(Node& node);
 
 /// The computations that the table names; each stands with the rest of what it knows about.
 bool ComputeMessage(Plug& plug, Value& value);

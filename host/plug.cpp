@@ -1,5 +1,6 @@
 #include "host/nodetypes.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -7,7 +8,7 @@ namespace tavo {
 
 namespace {
 
-/// Counts every change that could alter computed geometry.
+/// Counts every change that geometry can depend on.
 unsigned changeCount = 1;
 
 template <typename Integer> double RoundTo(double number) {
@@ -48,6 +49,8 @@ Value Round(const Attribute& attribute, const Value& value) {
 
 int Attribute::GetKind() const {
     switch (type) {
+    case Float2:
+        return MFn::kNumeric2Float;
     case Float3:
         return MFn::kNumeric3Float;
     case Double3:
@@ -81,18 +84,18 @@ Plug::Plug(Node& node, const Attribute& attribute, Plug* parent, int index)
 
 Plug::~Plug() = default;
 
-std::string Plug::GetName(bool shortNames) const {
+std::string Plug::GetName(bool shortNames, bool useAliases) const {
     if (mIndex >= 0) {
-        if (!alias.empty())
+        if (useAliases && !alias.empty())
             return alias;
-        return mParent->GetName(shortNames) + "[" + std::to_string(mIndex) + "]";
+        return mParent->GetName(shortNames, useAliases) + "[" + std::to_string(mIndex) + "]";
     }
 
     // A child is known by its own name, except inside an array, where the element has to be told.
     const std::string& name = shortNames ? mAttribute.shortName : mAttribute.name;
     for (const Plug* plug = mParent; plug; plug = plug->mParent)
         if (plug->mIndex >= 0)
-            return plug->GetName(shortNames) + "." + name;
+            return plug->GetName(shortNames, useAliases) + "." + name;
     return name;
 }
 
@@ -118,39 +121,83 @@ Plug* Plug::FindChild(std::string_view name) {
 }
 
 Plug& Plug::GetElement(int index) {
+    if (std::size_t(index) < mFirstElements.size())
+        return *mFirstElements[std::size_t(index)];
     auto& element = mElements[index];
-    if (!element)
+    if (!element) {
         element = std::make_unique<Plug>(mNode, mAttribute, this, index);
+        // This may close the first gap.
+        for (auto next = mElements.find(int(mFirstElements.size()));
+             next != mElements.end() && next->first == int(mFirstElements.size()); ++next)
+            mFirstElements.push_back(next->second.get());
+    }
     return *element;
 }
 
+void Plug::Count() {
+    for (Plug* plug = this; plug && !plug->mCounts; plug = plug->mParent) {
+        plug->mCounts = true;
+        if (plug->mIndex >= 0)
+            plug->mParent->mElementCount++;
+    }
+}
+
 Plug* Plug::FindElement(int index) const {
-    const auto found = mElements.find(index);
+    Plug* element = nullptr;
+    if (std::size_t(index) < mFirstElements.size())
+        element = mFirstElements[std::size_t(index)];
+    else if (const auto found = mElements.find(index); found != mElements.end())
+        element = found->second.get();
+    return element && element->mCounts ? element : nullptr;
+}
+
+Plug* Plug::FindElementAt(std::size_t place) const {
+    if (place >= mElementCount)
+        return nullptr;
+    // Most arrays have no gaps.
+    if (std::size_t(GetFreeIndex()) == mElementCount)
+        return FindElement(int(place));
+    for (const auto& element : mElements)
+        if (element.second->mCounts && place-- == 0)
+            return element.second.get();
+    return nullptr;
+}
+
+Plug* Plug::FindNamedElement(std::string_view name) const {
+    const auto found = std::find_if(mElements.begin(), mElements.end(), [&](const auto& element) {
+        return !element.second->alias.empty() && element.second->alias == name;
+    });
     return found == mElements.end() ? nullptr : found->second.get();
 }
 
 std::vector<int> Plug::GetIndices() const {
     std::vector<int> indices;
     for (const auto& element : mElements)
-        indices.push_back(element.first);
+        if (element.second->mCounts)
+            indices.push_back(element.first);
     return indices;
 }
 
 int Plug::GetFreeIndex() const {
+    // Without gaps, the last element tells.
+    const auto last = std::find_if(mElements.rbegin(), mElements.rend(),
+                                   [](const auto& element) { return element.second->mCounts; });
+    if (last == mElements.rend() || std::size_t(last->first) + 1 == mElementCount)
+        return int(mElementCount);
     int index = 0;
-    for (const auto& element : mElements) {
-        if (element.first != index)
-            break;
+    while (FindElement(index))
         index++;
-    }
     return index;
 }
 
 void Plug::RemoveElement(int index) {
     if (Plug* element = FindElement(index)) {
         GetScene().DisconnectAll(*element);
+        if (element->CanChangeGeometry())
+            changeCount++;
         mElements.erase(index);
-        changeCount++;
+        mFirstElements.resize(std::min(mFirstElements.size(), std::size_t(index)));
+        mElementCount--;
     }
 }
 
@@ -170,10 +217,16 @@ Plug* Plug::FindDriver() {
     return nullptr;
 }
 
+bool Plug::IsDriven() {
+    Plug* driver = FindDriver();
+    return driver && !IsEmptyCurve(driver->GetNode());
+}
+
 Value Plug::Compute() {
+    if (!mAttribute.isComputed)
+        return mValue;
     Value value = mValue;
-    for (const NodeType* type = &mNode.GetType(); type;
-         type = type->base ? FindNodeType(type->base) : nullptr)
+    for (const NodeType* type = &mNode.GetType(); type; type = FindBase(*type))
         if (type->compute && type->compute(*this, value))
             break;
     return value;
@@ -190,8 +243,7 @@ Value Plug::GetValue() {
         return mCache;
 
     mIsComputing = true;
-    Plug* driver = FindDriver();
-    const Value value = driver ? Round(mAttribute, driver->GetValue()) : Compute();
+    const Value value = IsDriven() ? Round(mAttribute, FindDriver()->GetValue()) : Compute();
     mIsComputing = false;
 
     if (isData && std::holds_alternative<std::shared_ptr<Object>>(value)) {
@@ -234,7 +286,7 @@ MVector Plug::GetVector() {
 
 bool Plug::SetValue(const Value& value) {
     const bool isCompound = !mChildren.empty() || IsArray();
-    if (isCompound || value.index() != mAttribute.defaultValue.index() || IsLocked() || FindDriver())
+    if (isCompound || value.index() != mAttribute.defaultValue.index() || IsLocked() || IsDriven())
         return false;
     Store(value);
     return true;
@@ -252,7 +304,20 @@ bool Plug::SetVector(const MVector& value) {
 
 void Plug::Store(const Value& value) {
     mValue = Round(mAttribute, value);
-    changeCount++;
+    mCache.reset();
+    Count();
+    if (CanChangeGeometry())
+        changeCount++;
+}
+
+/// Geometry depends on other geometry, on the numbers of blend shapes, and on whatever drives these.
+bool Plug::CanChangeGeometry() const {
+    if (mAttribute.type == Attribute::Data || mNode.Is(MFn::kBlendShape))
+        return true;
+    for (const Plug* plug = this; plug; plug = plug->mParent)
+        if (!plug->mDestinations.empty())
+            return true;
+    return false;
 }
 
 bool Plug::IsLocked() const { return isLocked || (mParent && mParent->IsLocked()); }
@@ -261,11 +326,12 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
     // A whole array takes a connection at its next free element.
     Plug& target = destination.IsArray() ? destination.GetElement(destination.GetFreeIndex()) : destination;
 
+    const bool areAlive = source.GetNode().IsAlive() && target.GetNode().IsAlive();
     const bool fits =
         source.GetChildCount() == target.GetChildCount() && !source.IsArray() &&
         source.GetAttribute().defaultValue.index() == target.GetAttribute().defaultValue.index();
     const bool isMessage = target.GetAttribute().type == Attribute::Message;
-    if (&source == &target || target.IsLocked() || !target.GetAttribute().isConnectable ||
+    if (!areAlive || &source == &target || target.IsLocked() || !target.GetAttribute().isConnectable ||
         (!fits && !isMessage))
         return false;
     if (target.FindDriver()) {
@@ -282,6 +348,8 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
             source.GetChild(i).Store(target.GetChild(i).GetValue());
     }
 
+    source.Count();
+    target.Count();
     target.mSource = &source;
     source.mDestinations.push_back(&target);
     changeCount++;
@@ -291,10 +359,12 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
 bool Scene::Disconnect(Plug& source, Plug& destination) {
     if (destination.mSource != &source)
         return false;
-    // The destination goes on with the last value that it was given.
+    // The destination goes on with the last value that it was given, a shape with its geometry.
     const auto keepValue = [](Plug& plug) {
         if (!std::holds_alternative<std::shared_ptr<Object>>(plug.mValue))
             plug.mValue = plug.GetValue();
+        else if (plug.mNode.Is(MFn::kShape) && plug.mAttribute.name == "inGeometry" && plug.GetObject())
+            plug.mNode["geometry"].Store(plug.GetObject());
     };
     keepValue(destination);
     for (std::size_t i = 0; i < destination.GetChildCount(); i++)

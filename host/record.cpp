@@ -1,5 +1,7 @@
 #include "host/record.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <iostream>
 #include <map>
 
@@ -10,9 +12,35 @@ namespace {
 struct Failure {
     int times;
     int after;
+    bool isMet = false;
 };
 
-std::map<std::string, Failure, std::less<>> failures;
+/// Lives as long as the program, whose end it decides.
+class Failures {
+public:
+    ~Failures() {
+        Clear();
+        std::fflush(nullptr);
+        if (mIsUnmet)
+            std::_Exit(1);
+    }
+
+    void Clear() {
+        for (const auto& [name, failure] : byName)
+            if (!failure.isMet) {
+                std::cerr << "No call met the failure that a test made for " << name << std::endl;
+                mIsUnmet = true;
+            }
+        byName.clear();
+    }
+
+    std::map<std::string, Failure, std::less<>> byName;
+
+private:
+    bool mIsUnmet = false;
+};
+
+Failures failures;
 
 } // namespace
 
@@ -26,19 +54,18 @@ void Print(std::string_view text) {
     std::cerr << text << '\n';
 }
 
-void MakeFail(const std::string& name, int times, int after) { failures[name] = {times, after}; }
+void MakeFail(const std::string& name, int times, int after) { failures.byName[name] = {times, after}; }
 
-void ClearFailures() { failures.clear(); }
+void ClearFailures() { failures.Clear(); }
+
+bool HasFailures() { return !failures.byName.empty(); }
 
 bool IsToFail(std::string_view name) {
-    const auto found = failures.find(name);
-    if (found == failures.end())
+    const auto found = failures.byName.find(name);
+    if (found == failures.byName.end() || found->second.times <= 0 || found->second.after-- > 0)
         return false;
-    if (found->second.after-- > 0)
-        return false;
-    if (--found->second.times <= 0)
-        failures.erase(found);
-    return true;
+    found->second.times--;
+    return found->second.isMet = true;
 }
 
 } // namespace tavo

@@ -1,7 +1,8 @@
 #include "host/scene.h"
 
-#include "host/geometry.h"
+#include "host/deformers.h"
 #include "host/nodetypes.h"
+#include "host/sets.h"
 
 #include <algorithm>
 #include <cctype>
@@ -20,18 +21,56 @@ std::string MakeFit(std::string name) {
     return name;
 }
 
-bool ShareParent(const Node& a, const Node& b) {
-    const auto& parents = b.GetParents();
-    return std::any_of(a.GetParents().begin(), a.GetParents().end(), [&](const Node* parent) {
-        return std::find(parents.begin(), parents.end(), parent) != parents.end();
-    });
+bool IsBelow(const Node& node, const Node& above) {
+    std::vector<const Node*> waiting{&node};
+    while (!waiting.empty()) {
+        const Node* each = waiting.back();
+        if (each == &above)
+            return true;
+        waiting.pop_back();
+        waiting.insert(waiting.end(), each->GetParents().begin(), each->GetParents().end());
+    }
+    return false;
 }
 
-bool IsBelow(const Node& node, const Node& above) {
-    if (&node == &above)
-        return true;
-    return std::any_of(node.GetParents().begin(), node.GetParents().end(),
-                       [&](const Node* parent) { return IsBelow(*parent, above); });
+std::vector<std::string_view> Split(std::string_view path) {
+    std::vector<std::string_view> names;
+    for (std::size_t end; (end = path.find('|')) != path.npos; path.remove_prefix(end + 1))
+        names.push_back(path.substr(0, end));
+    names.push_back(path);
+    return names;
+}
+
+/// Whether a path to the node ends in these names, of which the last `count` are left.
+bool EndsIn(const Node& node, const std::vector<std::string_view>& names, std::size_t count) {
+    const Node* each = &node;
+    for (; count > 0; count--) {
+        if (each->GetName() != names[count - 1])
+            return false;
+        const auto& parents = each->GetParents();
+        if (parents.size() > 1 && count > 1)
+            return std::any_of(parents.begin(), parents.end(),
+                               [&](const Node* parent) { return EndsIn(*parent, names, count - 1); });
+        if (parents.empty())
+            return count == 1;
+        each = parents.front();
+    }
+    return true;
+}
+
+/// The node reached from another one by the names of children from there on, or null.
+Node* GoDown(Node* node, const std::vector<std::string_view>& names) {
+    for (auto name = names.begin() + 1; node && name != names.end(); ++name)
+        node = node->FindChild(*name);
+    return node;
+}
+
+void RemoveChild(std::vector<Node*>& children, const Node& child) {
+    // Whole groups are deleted from the last child on.
+    if (children.back() == &child)
+        children.pop_back();
+    else
+        children.erase(std::find(children.begin(), children.end(), &child));
 }
 
 } // namespace
@@ -45,16 +84,32 @@ Scene& GetScene() {
 
 Scene::Scene() = default;
 
-Scene::~Scene() = default;
+Scene::~Scene() {
+    // Sets that hold each other would never end.
+    for (const auto& node : mNodes)
+        node->mPlugs.clear();
+}
 
 void Scene::Clear() {
     selection.clear();
     // Cut all ties first: a handle that someone keeps must not reach into a node that is gone.
-    for (auto& node : mNodes)
-        Detach(*node);
+    for (auto& node : mNodes) {
+        node->ForEachPlug([](Plug& plug) {
+            plug.mSource = nullptr;
+            plug.mDestinations.clear();
+        });
+        node->mParents.clear();
+        node->mChildren.clear();
+        node->mChildNames.clear();
+        node->sets.clear();
+        node->mIsAlive = false;
+        if (node->Is(MFn::kSet))
+            (*node)["memberList"].Store(std::shared_ptr<Object>());
+    }
     mNodes.clear();
     mNames.clear();
     mLastNumbers.clear();
+    mDefaultNumbers.clear();
     mNamespaces = {""};
     mNamespace = "";
     currentTime = 0;
@@ -66,6 +121,8 @@ void Scene::Clear() {
 void Scene::MakeDefaultNodes() {
     mWorld = nullptr;
     mWorld = CreateNode("world", "world");
+    // Nobody looks it up, so that users may call their nodes so.
+    mNames.clear();
 
     const struct {
         const char* name;
@@ -103,52 +160,75 @@ Node* Scene::CreateNode(std::string_view typeName, const std::string& name, Node
     auto node = std::make_shared<Node>(*type, "");
     if (node->Is(MFn::kDagNode) && mWorld) {
         Node* above = parent ? parent : mWorld;
-        if (!above->Is(MFn::kDagNode))
+        if (!above->Is(MFn::kDagNode) || !above->IsAlive())
             return nullptr;
         node->mParents.push_back(above);
         above->mChildren.push_back(node.get());
     }
-    mNodes.push_back(node);
-    Rename(*node, name.empty() ? std::string(typeName) + "1" : name);
+    mNodes.insert(mNodes.end(), node);
+    Rename(*node, name.empty() ? MakeName(std::string(typeName)) : name);
     return node.get();
 }
 
-void Scene::Detach(Node& node) {
-    node.ForEachPlug([this](Plug& plug) { DisconnectAll(plug); });
-    for (Node* parent : node.mParents)
-        std::erase(parent->mChildren, &node);
-    for (Node* child : node.mChildren)
-        std::erase(child->mParents, &node);
-    node.mParents.clear();
-    node.mChildren.clear();
-    node.mIsAlive = false;
+std::string Scene::MakeName(const std::string& word) {
+    const std::string space = mNamespace.empty() ? "" : mNamespace + ":";
+    unsigned long& last = mDefaultNumbers[word];
+    std::string name;
+    do
+        name = word + std::to_string(++last);
+    while (mNames.count(space + name));
+    return name;
 }
 
 void Scene::Delete(Node& node) {
     if (&node == mWorld || !node.IsAlive())
         return;
+    // Children go first. One that is shown elsewhere, too, lives on there.
+    std::vector<Node*> waiting{&node};
+    while (!waiting.empty()) {
+        Node& next = *waiting.back();
+        const auto child = std::find_if(next.mChildren.rbegin(), next.mChildren.rend(),
+                                        [](const Node* each) { return each->mParents.size() == 1; });
+        if (child != next.mChildren.rend()) {
+            waiting.push_back(*child);
+        } else {
+            waiting.pop_back();
+            DeleteOne(next);
+        }
+    }
+}
+
+void Scene::DeleteOne(Node& node) {
     const auto keep = std::static_pointer_cast<Node>(node.shared_from_this());
+    LeaveDeformers(node);
+    LeaveSets(node);
+    selection.Forget(node);
+    node.ForEachPlug([this](Plug& plug) { DisconnectAll(plug); });
 
-    // A child that is shown elsewhere, too, lives on there.
-    const std::vector<Node*> children = node.mChildren;
-    for (Node* child : children)
-        if (child->mParents.size() == 1)
-            Delete(*child);
-
-    Detach(node);
     ForgetName(node);
-    std::erase_if(selection, [&](const Item& item) { return item.node.get() == &node; });
-    std::erase(mNodes, keep);
+    for (Node* parent : node.mParents)
+        RemoveChild(parent->mChildren, node);
+    for (Node* child : node.mChildren)
+        std::erase(child->mParents, &node);
+    node.mParents.clear();
+    node.mChildren.clear();
+    node.mChildNames.clear();
+    node.mIsAlive = false;
+    mNodes.erase(keep);
 }
 
 bool Scene::IsNameTaken(const std::string& name, const Node& node) const {
-    const auto range = mNames.equal_range(name);
-    return std::any_of(range.first, range.second, [&](const auto& entry) {
-        const Node& other = *entry.second;
-        if (&other == &node)
-            return false;
-        // Paths tell nodes of the hierarchy apart when they lie under different parents.
-        return !other.Is(MFn::kDagNode) || !node.Is(MFn::kDagNode) || ShareParent(node, other);
+    const auto found = mNames.find(name);
+    if (found == mNames.end())
+        return false;
+    // Paths tell nodes of the hierarchy apart when they lie under different parents. One outside the
+    // hierarchy bears its name alone.
+    const auto& namesakes = found->second;
+    if (!node.Is(MFn::kDagNode) || !(*namesakes.begin())->Is(MFn::kDagNode))
+        return namesakes.size() > 1 || *namesakes.begin() != &node;
+    return std::any_of(node.mParents.begin(), node.mParents.end(), [&](const Node* parent) {
+        const Node* child = parent->FindChild(name);
+        return child && child != &node;
     });
 }
 
@@ -161,7 +241,7 @@ std::string Scene::MakeUnique(const std::string& name, const Node& node) {
     unsigned long number = digits.empty() || digits.size() > 8 ? 0 : std::stoul(digits);
 
     // Go on at the last number given, which may be free again, unless there is room below it.
-    unsigned long& last = mLastNumbers[stem];
+    unsigned long& last = mLastNumbers[{node.mParents.empty() ? nullptr : node.mParents.front(), stem}];
     if (last > number + 1 && IsNameTaken(stem + std::to_string(last - 1), node))
         number = last - 1;
     std::string unique;
@@ -173,9 +253,11 @@ std::string Scene::MakeUnique(const std::string& name, const Node& node) {
 }
 
 void Scene::Rename(Node& node, const std::string& name) {
+    if (&node == mWorld || !node.IsAlive())
+        return;
     std::string plain = MakeFit(name.substr(name.find_last_of(":|") + 1));
     if (plain.empty())
-        plain = std::string(node.mType.name) + "1";
+        plain = MakeName(node.mType.name);
     const std::string full = mNamespace.empty() ? plain : mNamespace + ":" + plain;
 
     SetName(node, MakeUnique(full, node));
@@ -183,76 +265,101 @@ void Scene::Rename(Node& node, const std::string& name) {
 
 void Scene::SetName(Node& node, const std::string& name) {
     ForgetName(node);
-    mNames.emplace(name, &node);
     node.mName = name;
+    mNames[name].insert(&node);
+    for (Node* parent : node.mParents)
+        parent->mChildNames[name] = &node;
 }
 
 void Scene::ForgetName(Node& node) {
-    const auto range = mNames.equal_range(node.mName);
-    const auto own =
-        std::find_if(range.first, range.second, [&](const auto& entry) { return entry.second == &node; });
-    if (own != range.second)
-        mNames.erase(own);
+    const auto found = mNames.find(node.mName);
+    if (found == mNames.end() || !found->second.erase(&node))
+        return;
+    if (found->second.empty())
+        mNames.erase(found);
+    for (Node* parent : node.mParents)
+        parent->mChildNames.erase(node.mName);
 }
 
 bool Scene::SetParent(Node& node, Node& parent) {
-    if (&node == mWorld || !node.Is(MFn::kDagNode) || !parent.Is(MFn::kDagNode) || IsBelow(parent, node))
+    if (&node == mWorld || !node.Is(MFn::kDagNode) || !parent.Is(MFn::kDagNode) || !node.IsAlive() ||
+        !parent.IsAlive() || IsBelow(parent, node))
         return false;
     if (node.mParents.size() == 1 && node.mParents.front() == &parent)
         return true;
 
+    ForgetName(node);
     for (Node* old : node.mParents)
-        std::erase(old->mChildren, &node);
+        RemoveChild(old->mChildren, node);
     node.mParents = {&parent};
     parent.mChildren.push_back(&node);
-
     // A name that was told apart by its path may clash at the new place.
-    if (IsNameTaken(node.mName, node))
-        SetName(node, MakeUnique(node.mName, node));
+    SetName(node, MakeUnique(node.mName, node));
     return true;
 }
 
 bool Scene::AddInstance(Node& node, Node& parent) {
     const bool isThere =
         std::find(node.mParents.begin(), node.mParents.end(), &parent) != node.mParents.end();
-    if (&node == mWorld || !node.Is(MFn::kDagNode) || !parent.Is(MFn::kDagNode) || isThere ||
-        IsBelow(parent, node))
+    if (&node == mWorld || !node.Is(MFn::kDagNode) || !parent.Is(MFn::kDagNode) || !node.IsAlive() ||
+        !parent.IsAlive() || isThere || IsBelow(parent, node))
         return false;
+    ForgetName(node);
     node.mParents.push_back(&parent);
     parent.mChildren.push_back(&node);
+    SetName(node, MakeUnique(node.mName, node));
     return true;
 }
 
 Node* Scene::Find(std::string_view name) const {
-    if (name.find('|') != name.npos) {
-        const DagPath path = FindPath(name);
-        return path.empty() ? nullptr : path.back().get();
-    }
     if (name.starts_with(':'))
         name.remove_prefix(1);
-    auto found = mNames.find(name);
-    if (found == mNames.end() && !mNamespace.empty())
-        found = mNames.find(mNamespace + ":" + std::string(name));
-    return found == mNames.end() ? nullptr : found->second;
+    auto found = FindAll(name, 2);
+    if (found.empty() && !mNamespace.empty() && name.find('|') == name.npos)
+        found = FindAll(mNamespace + ":" + std::string(name), 2);
+    return found.size() == 1 ? found.front() : nullptr;
 }
 
-std::vector<Node*> Scene::FindAll(std::string_view name) const {
-    std::vector<Node*> nodes;
-    const auto range = mNames.equal_range(name);
-    for (auto entry = range.first; entry != range.second; ++entry)
-        nodes.push_back(entry->second);
-    return nodes;
+std::vector<Node*> Scene::FindAll(std::string_view name, std::size_t most) const {
+    std::vector<Node*> found;
+    const auto add = [&](Node* node) {
+        if (node && std::find(found.begin(), found.end(), node) == found.end())
+            found.push_back(node);
+    };
+    const auto names = Split(name);
+    if (names.front().empty()) {
+        add(names.size() > 1 ? GoDown(mWorld, names) : nullptr);
+        return found;
+    }
+
+    // Search from the end of the path that fewer nodes have in common.
+    const auto tops = mNames.find(names.front());
+    const auto ends = mNames.find(names.back());
+    if (tops == mNames.end() || ends == mNames.end())
+        return found;
+    const bool goesDown = tops->second.size() < ends->second.size();
+    const auto& nodes = goesDown ? tops->second : ends->second;
+    // Taken from both ends in turn: where namesakes lie in each other, the deep ones, which fit, stand at
+    // one.
+    auto first = nodes.begin(), last = nodes.end();
+    for (bool isFirst = true; first != last && found.size() < most; isFirst = !isFirst) {
+        Node* node = isFirst ? *first++ : *--last;
+        if (goesDown)
+            add(GoDown(node, names));
+        else if (EndsIn(*node, names, names.size()))
+            add(node);
+    }
+    return found;
 }
 
 DagPath Scene::FindPath(std::string_view name) const {
-    const std::string_view last = name.substr(name.find_last_of('|') + 1);
     const std::string tail = name.starts_with('|') ? std::string(name) : "|" + std::string(name);
-    for (Node* node : FindAll(last))
-        for (const DagPath& path : GetAllPaths(*node)) {
-            const std::string full = GetFullName(path);
-            if (name.starts_with('|') ? full == name : full.ends_with(tail))
-                return path;
-        }
+    Node* node = Find(name);
+    for (const DagPath& path : node ? GetAllPaths(*node) : std::vector<DagPath>()) {
+        const std::string full = GetFullName(path);
+        if (name.starts_with('|') ? full == name : full.ends_with(tail))
+            return path;
+    }
     return {};
 }
 
@@ -293,10 +400,10 @@ bool Scene::SetNamespace(const std::string& name) {
 std::vector<std::string> Scene::GetNamespaces() const {
     const std::string start = mNamespace.empty() ? "" : mNamespace + ":";
     std::vector<std::string> below;
-    for (const std::string& each : mNamespaces)
-        if (each.size() > start.size() && each.starts_with(start) &&
-            each.find(':', start.size()) == each.npos)
-            below.push_back(each);
+    for (auto each = mNamespaces.lower_bound(start); each != mNamespaces.end() && each->starts_with(start);
+         ++each)
+        if (each->size() > start.size() && each->find(':', start.size()) == each->npos)
+            below.push_back(*each);
     return below;
 }
 

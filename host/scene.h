@@ -3,12 +3,14 @@
 #include "host/api/mfn.h"
 #include "host/api/mmath.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -47,6 +49,7 @@ struct Attribute : Object {
         Short = 4,
         Int = 7,
         Float = 10,
+        Float2 = 11,
         Float3 = 12,
         Double = 13,
         Double3 = 15,
@@ -77,12 +80,16 @@ struct Attribute : Object {
     bool isColor = false;
     /// Added to one node, not part of its type.
     bool isDynamic = false;
+    /// Part of a node type: all nodes of the type share it, and nobody changes it.
+    bool isFixed = false;
+    /// Worked out by its node instead of stored.
+    bool isComputed = false;
 
     std::weak_ptr<Attribute> parent;
     std::vector<std::shared_ptr<Attribute>> children;
 
     int GetKind() const override;
-    bool IsNumber() const { return type <= Enum && type != Float3 && type != Double3; }
+    bool IsNumber() const { return type <= Enum && type != Float2 && type != Float3 && type != Double3; }
     /// Angles, distances and times are kept in radians, centimetres and seconds.
     bool IsCalled(std::string_view text) const { return name == text || shortName == text; }
 };
@@ -103,8 +110,9 @@ public:
     int GetIndex() const { return mIndex; }
     /// An array as a whole, which has elements and no value.
     bool IsArray() const { return mAttribute.isArray && mIndex < 0; }
-    /// "target[0].targetWeight", without the node; an element with a name of its own goes by it.
-    std::string GetName(bool shortNames = false) const;
+    /// "target[0].targetWeight", without the node; an element with a name of its own goes by it, unless
+    /// aliases are off.
+    std::string GetName(bool shortNames = false, bool useAliases = true) const;
     /// The name that an element of an array goes by, beside its index; empty when it has none.
     std::string alias;
 
@@ -113,10 +121,18 @@ public:
     /// The child with that long or short name, or null.
     Plug* FindChild(std::string_view name);
 
-    /// Makes a missing element.
+    /// The place of an element. A missing one can be asked, but counts as an element only once something is
+    /// stored in it or connected to it, or the host adds it with Count().
     Plug& GetElement(int index);
+    void Count();
+    /// Null when the element does not count.
     Plug* FindElement(int index) const;
-    /// The logical indices present, in rising order.
+    std::size_t GetElementCount() const { return mElementCount; }
+    /// The element that so many others stand before; null behind the last.
+    Plug* FindElementAt(std::size_t place) const;
+    /// The element with that alias, or null.
+    Plug* FindNamedElement(std::string_view alias) const;
+    /// The logical indices of the elements that count, in rising order.
     std::vector<int> GetIndices() const;
     int GetFreeIndex() const;
     void RemoveElement(int index);
@@ -143,6 +159,8 @@ public:
     Plug* GetSource() const { return mSource; }
     /// The source of this plug or of the compound above it.
     Plug* FindDriver();
+    /// Whether the driver decides the value. An animation curve without keys leaves it alone.
+    bool IsDriven();
     const std::vector<Plug*>& GetDestinations() const { return mDestinations; }
     bool IsConnected() const { return mSource || !mDestinations.empty(); }
 
@@ -151,20 +169,22 @@ public:
     bool isLocked = false;
     bool isKeyable;
 
-    /// Calls visit on this plug and on every one below it that exists already.
+    /// Calls visit on this plug and on every one below it that exists already and counts.
     template <typename Visit> void ForEach(Visit visit) {
         visit(*this);
         for (auto& child : mChildren)
             if (child)
                 child->ForEach(visit);
         for (auto& element : mElements)
-            element.second->ForEach(visit);
+            if (element.second->mCounts)
+                element.second->ForEach(visit);
     }
 
 private:
     friend class Scene;
 
     Value Compute();
+    bool CanChangeGeometry() const;
 
     Node& mNode;
     const Attribute& mAttribute;
@@ -172,14 +192,26 @@ private:
     int mIndex;
     Value mValue;
     bool mIsComputing = false;
-    /// Geometry that the node worked out, good until the scene changes.
+    /// Geometry that the node worked out, good until something changes that geometry can depend on.
     std::shared_ptr<Object> mCache;
     unsigned mCacheStamp = 0;
     double mCacheTime = 0;
     std::vector<std::unique_ptr<Plug>> mChildren;
     std::map<int, std::unique_ptr<Plug>> mElements;
+    /// The same from index 0 up to the first gap, since most arrays are long and without gaps.
+    std::vector<Plug*> mFirstElements;
+    std::size_t mElementCount = 0;
+    bool mCounts = false;
     Plug* mSource = nullptr;
     std::vector<Plug*> mDestinations;
+};
+
+/// Orders nodes by the time at which they were made.
+struct ByAge {
+    bool operator()(const Node* a, const Node* b) const;
+    bool operator()(const std::shared_ptr<Node>& a, const std::shared_ptr<Node>& b) const {
+        return (*this)(a.get(), b.get());
+    }
 };
 
 /// A node. Whoever keeps a deleted one by its shared pointer finds it empty-handed but whole.
@@ -200,21 +232,29 @@ public:
     const std::vector<Node*>& GetChildren() const { return mChildren; }
     /// The first child that is a shape and not auxiliary (there only to serve a deformer), or null.
     Node* GetShape() const;
+    /// Null when no child has that name; no two children share one.
+    Node* FindChild(std::string_view name) const;
 
     const std::vector<std::shared_ptr<Attribute>>& GetAttributes() const { return mAttributes; }
     /// By long or short name, children of compounds included. Null when there is none.
     std::shared_ptr<Attribute> FindAttribute(std::string_view name) const;
     /// False when one of its names is taken or unfit (letters, digits and "_", no digit in front).
     bool AddAttribute(const std::shared_ptr<Attribute>& attribute);
+    /// Whether the node has an attribute that goes by one of the names of this one or its children.
+    bool HasNameOf(const Attribute& attribute) const;
 
-    /// "translateX", "tx", "target[2].targetWeight"; makes missing elements. Null when there is no such plug.
+    /// "translateX", "tx", "target[2].targetWeight", or the name of an element. Null when there is no such
+    /// plug.
     Plug* FindPlug(std::string_view name);
     /// The plug of a top attribute.
     Plug& GetPlug(const Attribute& attribute);
     /// The plug of an attribute that the node's type is known to have.
     Plug& operator[](std::string_view name);
 
-    /// Calls visit on every plug that exists already.
+    /// The sets that hold the node or parts of it; kept by what changes their members.
+    std::set<Node*, ByAge> sets;
+
+    /// Calls visit on every plug that exists already and counts.
     template <typename Visit> void ForEachPlug(Visit visit) {
         for (auto& attribute : mAttributes) {
             const auto found = mPlugs.find(attribute.get());
@@ -226,11 +266,15 @@ public:
 private:
     friend class Scene;
 
+    friend struct ByAge;
+
     const NodeType& mType;
+    const unsigned long mNumber;
     std::string mName;
     bool mIsAlive = true;
     std::vector<Node*> mParents;
     std::vector<Node*> mChildren;
+    std::map<std::string, Node*, std::less<>> mChildNames;
     std::vector<std::shared_ptr<Attribute>> mAttributes;
     std::map<const Attribute*, std::unique_ptr<Plug>> mPlugs;
 };
@@ -244,6 +288,8 @@ DagPath GetPath(Node& node);
 std::vector<DagPath> GetAllPaths(Node& node);
 /// Mends a path whose nodes have moved in the hierarchy since it was taken.
 void Refresh(DagPath& path);
+/// Whether two paths are the same today, whenever they were taken.
+bool IsSamePath(const DagPath& a, const DagPath& b);
 /// "|group|box"
 std::string GetFullName(const DagPath& path);
 /// The shortest end of the full name that no other path shares.
@@ -251,10 +297,12 @@ std::string GetPartialName(const DagPath& path);
 
 /// Points of a mesh (index, 0), polygons (index, 0), or points of a surface (u, v).
 struct Component : Object {
+    using Element = std::pair<int, int>;
+
     explicit Component(int kind) : kind(kind) {}
 
     int kind;
-    std::vector<std::pair<int, int>> elements;
+    std::vector<Element> elements;
 
     int GetKind() const override { return kind; }
     std::string Describe() const override;
@@ -270,21 +318,66 @@ struct Item {
 /// "box", "|group|box", "box.vtx[3:5]", "surface.cv[1][2]", "box.f[0]"
 std::string GetItemName(const Item& item);
 
-/// Adds an item unless the list has it. Components on one shape are kept as one item per kind.
-void AddItem(std::vector<Item>& list, const Item& item);
-/// Takes an item, or those elements of it, out of the list.
-void RemoveItem(std::vector<Item>& list, const Item& item);
+/// Nodes and parts of shapes, each once, in the order in which they came. The parts of a shape are one item
+/// for each kind of part. Adding, finding and removing take the same time however long the list is.
+class ItemList {
+public:
+    /// False when the list had it all.
+    bool Add(const Item& item);
+    /// Takes out a whole node, or the elements told. False when the list had none of it.
+    bool Remove(const Item& item);
+    /// Takes out what the list has of the item, and adds the rest.
+    void Toggle(const Item& item);
+    /// Takes out a node and all its parts.
+    void Forget(const Node& node);
+    void clear();
+
+    /// Whether the node or a part of it is listed.
+    bool Mentions(const Node& node) const { return mPlaces.count(&node) != 0; }
+    /// Whether the node is listed as a whole.
+    bool Has(const Node& node) const;
+    /// The items that speak of the node or of its parts; good until the list changes.
+    std::vector<const Item*> Find(const Node& node) const;
+
+    const std::vector<Item>& Get() const;
+    auto begin() const { return Get().begin(); }
+    auto end() const { return Get().end(); }
+    std::size_t size() const { return Get().size(); }
+    bool empty() const { return Get().empty(); }
+    const Item& operator[](std::size_t index) const { return Get()[index]; }
+    const Item& front() const { return Get().front(); }
+
+private:
+    struct Hash {
+        std::size_t operator()(const Component::Element& e) const {
+            return std::size_t(e.first) * 2654435761u ^ std::size_t(e.second);
+        }
+    };
+    using Places = std::unordered_map<Component::Element, std::size_t, Hash>;
+
+    std::size_t FindPlace(const Item& item) const;
+    void Drop(std::size_t place);
+    void CloseGaps(std::size_t place) const;
+    void CloseGaps() const;
+
+    // What is removed leaves a gap, which closes when the list is read.
+    mutable std::vector<Item> mItems;
+    /// Where the elements of each item stand in its component.
+    mutable std::vector<Places> mElements;
+    mutable std::unordered_multimap<const Node*, std::size_t> mPlaces;
+    mutable bool mHasGaps = false;
+};
 
 /// The members of a set.
 struct Members : Object {
-    std::vector<Item> items;
+    ItemList items;
 
     int GetKind() const override { return MFn::kGeneric; }
     std::string Describe() const override;
 };
 
-/// Those that a set holds, deleted ones left out.
-std::vector<Item>& GetMembers(Node& set);
+/// Those that a set holds.
+const ItemList& GetMembers(Node& set);
 
 /// Units of the user interface, numbered as the plug-in interface numbers them.
 struct Units {
@@ -303,12 +396,15 @@ public:
 
     Node& GetWorld() const { return *mWorld; }
     /// In the order of their creation; the world node is the first.
-    const std::vector<std::shared_ptr<Node>>& GetNodes() const { return mNodes; }
+    const std::set<std::shared_ptr<Node>, ByAge>& GetNodes() const { return mNodes; }
 
     /// Null for an unknown type. A node of the hierarchy without a parent lands under the world. Without a
-    /// name it is called after its type, with a number.
+    /// name it is called after its type, as MakeName() tells.
     Node* CreateNode(std::string_view type, const std::string& name = "", Node* parent = nullptr);
-    /// Deletes it with all below it, their connections and their places in sets. The world node stays.
+    /// A default name: the word with a number that is new to the whole scene and is not given again.
+    std::string MakeName(const std::string& word);
+    /// Deletes it with all below it, their connections and their places in sets. What fed a deformer goes on
+    /// to what the deformer fed. The world node stays.
     void Delete(Node& node);
     /// Gives it a name that nobody beside it has, in the current namespace: text up to the last ":" is
     /// dropped.
@@ -321,10 +417,10 @@ public:
     /// Shows a node under one more parent, too.
     bool AddInstance(Node& node, Node& parent);
 
-    /// By name, partial path or full path. Null when there is none.
+    /// By name, partial path or full path. Null when there is none, and when several nodes go by it.
     Node* Find(std::string_view name) const;
-    /// Every node that is called exactly so.
-    std::vector<Node*> FindAll(std::string_view name) const;
+    /// The nodes that go by a name, partial path or full path; the search ends when there are that many.
+    std::vector<Node*> FindAll(std::string_view name, std::size_t most) const;
     /// By path name, keeping the instance that it tells.
     DagPath FindPath(std::string_view name) const;
     /// Also parts of a shape, as GetItemName() writes them; "[*]" takes all. Nothing when something is
@@ -348,7 +444,7 @@ public:
     /// Those directly under the current one.
     std::vector<std::string> GetNamespaces() const;
 
-    std::vector<Item> selection;
+    ItemList selection;
 
     /// In seconds.
     double currentTime = 0;
@@ -365,16 +461,18 @@ public:
 
 private:
     void MakeDefaultNodes();
-    void Detach(Node& node);
+    void DeleteOne(Node& node);
     std::string MakeUnique(const std::string& name, const Node& node);
     void SetName(Node& node, const std::string& name);
     void ForgetName(Node& node);
     std::string Resolve(const std::string& space) const;
 
-    std::vector<std::shared_ptr<Node>> mNodes;
-    std::multimap<std::string, Node*, std::less<>> mNames;
-    /// By the name in front of it: the number last given to tell a node from others.
-    std::map<std::string, unsigned long> mLastNumbers;
+    std::set<std::shared_ptr<Node>, ByAge> mNodes;
+    std::map<std::string, std::set<Node*, ByAge>, std::less<>> mNames;
+    /// By parent and word: the number last given to tell a node from those beside it.
+    std::map<std::pair<const Node*, std::string>, unsigned long> mLastNumbers;
+    /// By word: the number of the last default name.
+    std::map<std::string, unsigned long> mDefaultNumbers;
     Node* mWorld = nullptr;
     std::set<std::string> mNamespaces;
     std::string mNamespace;

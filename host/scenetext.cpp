@@ -16,7 +16,7 @@ std::string GetText(const Value& value) {
     if (const auto* number = std::get_if<double>(&value))
         return NumberText(*number);
     if (const auto* text = std::get_if<std::string>(&value))
-        return '"' + *text + '"';
+        return QuoteText(*text);
     if (const auto* matrix = std::get_if<MMatrix>(&value)) {
         std::string text;
         for (const auto& row : matrix->matrix)
@@ -28,18 +28,46 @@ std::string GetText(const Value& value) {
     return object ? object->Describe() : "";
 }
 
-/// What sets a plug apart from a fresh one, a line each.
-void WritePlug(Plug& plug, std::string& text) {
-    const std::string name = "  " + plug.GetName();
+/// What sets a plug apart from a fresh one, a line each. An element is told in any case.
+void WritePlug(const Plug& plug, std::string& text) {
+    const std::string name = "  " + plug.GetName(false, false);
     const Attribute& attribute = plug.GetAttribute();
-    if (Plug* source = plug.GetSource())
-        text += name + " <- " + GetReference(source->GetNode()) + "." + source->GetName() + "\n";
-    else if (plug.GetStored() != attribute.defaultValue && !GetText(plug.GetStored()).empty())
-        text += name + " = " + GetText(plug.GetStored()) + "\n";
+    const std::string value = GetText(plug.GetStored());
+    if (const Plug* source = plug.GetSource())
+        text += name + " <- " + GetReference(source->GetNode()) + "." + source->GetName(false, false) + "\n";
+    if ((plug.GetStored() != attribute.defaultValue && !value.empty()) || plug.GetIndex() >= 0)
+        text += name + " = " + value + "\n";
+    // Who is fed first is answered first.
+    if (plug.GetDestinations().size() > 1) {
+        text += name + " ->";
+        for (const Plug* fed : plug.GetDestinations())
+            text += " " + GetReference(fed->GetNode()) + "." + fed->GetName(false, false);
+        text += "\n";
+    }
+    if (!plug.alias.empty())
+        text += name + " is called " + plug.alias + "\n";
     if (plug.isLocked)
         text += name + " locked\n";
     if (plug.isKeyable != attribute.isKeyable)
         text += name + (plug.isKeyable ? " keyable\n" : " not keyable\n");
+}
+
+/// An attribute that was added to a node, with all that can be set on it.
+void WriteAttribute(const Attribute& attribute, std::string& text) {
+    text += "  attribute " + attribute.name + " " + attribute.shortName + " " +
+            std::to_string(attribute.type) + " default " + GetText(attribute.defaultValue) + " flags ";
+    for (const bool flag : {attribute.isHidden, attribute.isKeyable, attribute.isConnectable,
+                            attribute.isStorable, attribute.isInternal, attribute.isColor})
+        text += flag ? '1' : '0';
+    text += " limits";
+    for (const auto& limit :
+         {attribute.minimum, attribute.maximum, attribute.softMinimum, attribute.softMaximum})
+        text += " " + (limit ? NumberText(*limit) : "none");
+    for (const auto& [value, name] : attribute.fields)
+        text += " " + std::to_string(value) + ":" + QuoteText(name);
+    text += "\n";
+    for (const auto& child : attribute.children)
+        WriteAttribute(*child, text);
 }
 
 void WriteNode(Node& node, std::string& text) {
@@ -52,8 +80,7 @@ void WriteNode(Node& node, std::string& text) {
     }
     for (const auto& attribute : node.GetAttributes())
         if (attribute->isDynamic)
-            text += "  attribute " + attribute->name + " " + attribute->shortName + " " +
-                    std::to_string(attribute->type) + "\n";
+            WriteAttribute(*attribute, text);
     node.ForEachPlug([&](Plug& plug) { WritePlug(plug, text); });
 }
 
@@ -72,7 +99,8 @@ std::string Scene::Write() const {
         text += " :" + space;
     text += "\ntime " + NumberText(currentTime) + " in " + NumberText(minTime) + " to " + NumberText(maxTime);
     text += "\nunits " + std::to_string(units.time) + " " + std::to_string(units.angle) + " " +
-            std::to_string(units.distance) + " up " + upAxis + "\n";
+            std::to_string(units.distance) + " up " + upAxis + " joints " + NumberText(jointDisplayScale) +
+            "\n";
     return text;
 }
 

@@ -176,6 +176,16 @@ std::string NumberText(double number) {
     return std::string(text, std::to_chars(text, text + sizeof text, number).ptr);
 }
 
+std::string QuoteText(const std::string& text) {
+    std::string quoted = "\"";
+    for (const char c : text) {
+        if (c == '"' || c == '\\' || c == '\n')
+            quoted += '\\';
+        quoted += c == '\n' ? 'n' : c;
+    }
+    return quoted + '"';
+}
+
 template <typename T> static T ReadWhole(const std::string& text, const char* kind) {
     T value{};
     const char* end = text.data() + text.size();

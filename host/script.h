@@ -61,6 +61,8 @@ private:
 
 /// The shortest text that reads back as the same number, whatever the locale.
 std::string NumberText(double number);
+/// The text as a quoted word of a script.
+std::string QuoteText(const std::string& text);
 /// Throw ScriptError when the text is no such value. True and false are also 1 and 0.
 double ReadNumber(const std::string& text);
 int ReadInteger(const std::string& text);

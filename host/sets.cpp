@@ -1,5 +1,6 @@
 #include "host/sets.h"
 
+#include "host/api/mfnset.h"
 #include "host/deformers.h"
 
 #include <algorithm>
@@ -16,7 +17,23 @@ std::shared_ptr<Component> GetAllPolygons(Node& shape) {
     return all;
 }
 
+ItemList& EditMembers(Node& set) {
+    Plug& plug = set["memberList"];
+    auto members = std::dynamic_pointer_cast<Members>(std::get<std::shared_ptr<Object>>(plug.GetStored()));
+    if (!members) {
+        members = std::make_shared<Members>();
+        plug.Store(members);
+    }
+    return members->items;
+}
+
 } // namespace
+
+const ItemList& GetMembers(Node& set) { return EditMembers(set); }
+
+bool IsShadingGroup(Node& node) {
+    return node.Is(MFn::kSet) && node["restriction"].GetNumber() == double(MFnSet::kRenderableOnly);
+}
 
 Item GetMember(const Item& item) {
     Node* shape = item.node->Is(MFn::kTransform) ? item.node->GetShape() : nullptr;
@@ -30,7 +47,16 @@ Item GetMember(const Item& item) {
 
 void AddMember(Node& set, const Item& item) {
     const Item member = GetMember(item);
-    AddItem(GetMembers(set), member);
+    if (!set.IsAlive() || !member.node->IsAlive())
+        return;
+    if (IsShadingGroup(set)) {
+        const auto sets = member.node->sets;
+        for (Node* other : sets)
+            if (other != &set && IsShadingGroup(*other))
+                RemoveMember(*other, member);
+    }
+    EditMembers(set).Add(member);
+    member.node->sets.insert(&set);
     for (const int index : set["deformers"].GetIndices())
         if (Plug* source = set["deformers"].FindElement(index)->GetSource())
             AddDeformedShape(source->GetNode(), *member.node);
@@ -38,28 +64,39 @@ void AddMember(Node& set, const Item& item) {
 
 void RemoveMember(Node& set, const Item& item) {
     const Item gone = GetMember(item);
-    auto& members = GetMembers(set);
-    std::vector<Item> touched;
-    for (Item& member : members)
-        if (member.node == gone.node && member.path == gone.path)
-            touched.push_back(member);
-
-    for (Item& member : touched) {
-        if (!gone.component) {
-            RemoveItem(members, member);
-        } else if (member.component) {
-            RemoveItem(members, gone);
-        } else if (gone.component->kind == MFn::kMeshPolygonComponent) {
-            RemoveItem(members, member);
-            member.component = GetAllPolygons(*member.node);
-            AddItem(members, member);
-            RemoveItem(members, gone);
+    ItemList& members = EditMembers(set);
+    Item whole{gone.node, gone.path, nullptr};
+    if (gone.component) {
+        if (gone.component->kind == MFn::kMeshPolygonComponent && members.Remove(whole)) {
+            whole.component = GetAllPolygons(*whole.node);
+            members.Add(whole);
         }
+        members.Remove(gone);
+    } else {
+        std::vector<Item> parts;
+        for (const Item* part : members.Find(*gone.node))
+            if (IsSamePath(part->path, gone.path))
+                parts.push_back(*part);
+        for (const Item& part : parts)
+            members.Remove(part);
     }
+    if (!members.Mentions(*gone.node))
+        gone.node->sets.erase(&set);
+}
+
+void LeaveSets(Node& node) {
+    for (Node* set : node.sets)
+        EditMembers(*set).Forget(node);
+    node.sets.clear();
+    if (!node.Is(MFn::kSet))
+        return;
+    for (const Item& member : GetMembers(node))
+        member.node->sets.erase(&node);
+    EditMembers(node).clear();
 }
 
 Item Intersect(const Item& a, const Item& b) {
-    if (a.node != b.node || a.path != b.path)
+    if (a.node != b.node || !IsSamePath(a.path, b.path))
         return {};
     if (!a.component || !b.component)
         return a.component ? a : b;

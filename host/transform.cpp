@@ -70,7 +70,7 @@ MMatrix GetWorldMatrix(Node& node) { return GetInclusiveMatrix(GetPath(node)); }
 
 bool ComputeMatrices(Plug& plug, Value& value) {
     const std::string& name = plug.GetAttribute().name;
-    const bool isWorld = name == "worldMatrix" || name == "worldInverseMatrix";
+    const bool isWorld = name == "worldMatrix";
     const bool isParent = name == "parentMatrix" || name == "parentInverseMatrix";
     if (!isWorld && !isParent)
         return false;

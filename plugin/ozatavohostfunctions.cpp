@@ -41,13 +41,26 @@ void AddWanted(const MObject& node, MSelectionList& selectionList, MSelectionLis
 
 /// Whether a node is the other one or lies below it.
 bool IsInSubtree(const MObject& node, const MObject& root) {
-    if (node == root)
-        return true;
-    const MFnDagNode dagNode(node);
-    for (unsigned i = 0; i < dagNode.parentCount(); ++i)
-        if (IsInSubtree(dagNode.parent(i), root))
+    MObjectArray waiting{node};
+    while (waiting.length() > 0) {
+        const MObject each = waiting[waiting.length() - 1];
+        if (each == root)
             return true;
+        waiting.remove(waiting.length() - 1);
+        const MFnDagNode dagNode(each);
+        for (unsigned i = 0; i < dagNode.parentCount(); ++i)
+            waiting.append(dagNode.parent(i));
+    }
     return false;
+}
+
+/// Adds a node and all below it.
+void AddSubtree(const MObject& root, MSelectionList& list) {
+    Check(list.add(root));
+    MItDag iterator;
+    if (root.hasFn(MFn::kDagNode) && Check(iterator.reset(root)))
+        for (; !iterator.isDone(); iterator.next())
+            Check(list.add(iterator.currentItem()));
 }
 
 /// The nodes that feed any plug of a node.
@@ -140,37 +153,45 @@ void collectSelectedNodes(const MObject& node, MSelectionList& selectionList,
 
 void collectHistoryNodes(MSelectionList& selectionList, MSelectionList& addedParentsList, unsigned start) {
     // What is added stands at the end of the list, and its own history is looked at in turn.
+    MSelectionList complete;
     for (unsigned i = start; i < selectionList.length(); ++i) {
         MObject node;
         if (!Check(selectionList.getDependNode(i, node)))
             continue;
         for (const MObject& feeding : GetFeedingNodes(node)) {
             // A parent always feeds its own subtree, by its scale for one; that makes it no more than a
-            // parent.
-            if (!Contains(selectionList, feeding))
-                collectSelectedNodes(feeding, selectionList, addedParentsList);
-            else if (Contains(addedParentsList, feeding) && !IsInSubtree(node, feeding))
-                Check(addedParentsList.remove(feeding));
+            // parent. One that feeds another node is needed with all below it, even when it is listed
+            // already.
+            const bool isParent = Contains(selectionList, feeding) && IsInSubtree(node, feeding);
+            if (isParent || Contains(complete, feeding))
+                continue;
+            collectSelectedNodes(feeding, selectionList, addedParentsList);
+            AddSubtree(feeding, complete);
         }
     }
 }
 
 void AddParentToSelection(const MObject& node, MSelectionList& selectionList,
                           MSelectionList& addedParentsList) {
-    const MFnDagNode dagNode(node);
-    for (unsigned i = 0; i < dagNode.parentCount(); ++i) {
-        const MObject parent = dagNode.parent(i);
-        if (parent.isNull() || IsWorld(parent))
-            continue;
+    MObjectArray waiting{node};
+    while (waiting.length() > 0) {
+        const MObject child = waiting[waiting.length() - 1];
+        waiting.remove(waiting.length() - 1);
+        const MFnDagNode dagNode(child);
+        for (unsigned i = 0; i < dagNode.parentCount(); ++i) {
+            const MObject parent = dagNode.parent(i);
+            if (parent.isNull() || IsWorld(parent))
+                continue;
 
-        // The bearer of a wanted shape is wanted itself; other parents only hold the hierarchy together.
-        const bool isNew = !Contains(selectionList, parent);
-        if (!node.hasFn(MFn::kTransform))
-            AddWanted(parent, selectionList, addedParentsList);
-        else if (isNew && Check(selectionList.add(parent)))
-            Check(addedParentsList.add(parent));
-        if (isNew)
-            AddParentToSelection(parent, selectionList, addedParentsList);
+            // The bearer of a wanted shape is wanted itself; other parents only hold the hierarchy together.
+            const bool isNew = !Contains(selectionList, parent);
+            if (!child.hasFn(MFn::kTransform))
+                AddWanted(parent, selectionList, addedParentsList);
+            else if (isNew && Check(selectionList.add(parent)))
+                Check(addedParentsList.add(parent));
+            if (isNew)
+                waiting.append(parent);
+        }
     }
 }
 

@@ -19,7 +19,8 @@ void AddRequiredNodesToSelection(const MObject& node, MSelectionList& selectionL
 /// Adds a node with its ancestors and descendants.
 void collectSelectedNodes(const MObject& node, MSelectionList& selectionList,
                           MSelectionList& addedParentsList);
-/// Adds what feeds the listed nodes from index start on, directly or through others, each as above.
+/// Adds what feeds the listed nodes from index start on, directly or through others, each as above. A parent
+/// that only feeds what lies below it is no more than a parent.
 void collectHistoryNodes(MSelectionList& selectionList, MSelectionList& addedParentsList, unsigned start);
 /// Adds the ancestors of a node.
 void AddParentToSelection(const MObject& node, MSelectionList& selectionList,

@@ -74,6 +74,7 @@ public:
         kMessageAttribute,
         kCompoundAttribute,
         kMeshPolygonComponent,
+        kNumeric2Float,
         kMatrixData,
         kStringData,
         kGeneric,

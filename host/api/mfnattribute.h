@@ -33,13 +33,15 @@ enum Type {
     kShort = 4,
     kLong = 7,
     kFloat = 10,
+    k2Float = 11,
     k3Float = 12,
     kDouble = 13,
     k3Double = 15,
 };
 }
 
-/// Numbers and compounds of three numbers. Limits are recorded, not enforced.
+/// Numbers and compounds of two or three numbers. Limits are recorded, not enforced. What describes an
+/// attribute of a node type can be read and not changed.
 class MFnNumericAttribute : public MFnAttribute {
 public:
     MFnNumericAttribute() = default;
@@ -47,7 +49,7 @@ public:
         attach(attribute, MFn::kNumericAttribute, status);
     }
 
-    /// A compound's children are called after it, with X, Y and Z.
+    /// A compound's children are called after it, with X, Y and Z. Fails for a type that is not listed above.
     MObject create(const MString& name, const MString& shortName, MFnNumericData::Type type,
                    double defaultValue = 0, MStatus* status = nullptr);
     /// Three floats with R, G and B.

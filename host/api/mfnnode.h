@@ -91,7 +91,9 @@ protected:
     /// A transform's path also fits sets for its shape.
     bool attach(const MDagPath& path, MFn::Type kind, MStatus* status,
                 std::source_location caller = std::source_location::current());
-    MObject createNode(const char* type, const MObject& parent, MStatus* status,
+    /// A shape gets a transform of its own, which is then the answer, when that is wanted or there is no
+    /// parent.
+    MObject createNode(const char* type, const MObject& parent, MStatus* status, bool wantTransform = false,
                        std::source_location caller = std::source_location::current());
 
     MDagPath mPath;

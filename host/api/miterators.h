@@ -54,7 +54,8 @@ private:
     std::size_t mNext = 0;
 };
 
-/// The nodes connected to a node or plug, directly or through others: the root first, each one once.
+/// The nodes connected to a node or plug, directly or through others: the root first, each one once. At plug
+/// level, the way through a deformer keeps to the geometry with which it came.
 class MItDependencyGraph {
 public:
     enum Direction { kDownstream = 0, kUpstream = 1 };
@@ -76,7 +77,7 @@ public:
 
 private:
     void collect(const MObject& root, const MPlug& plug, MFn::Type filter, Direction direction,
-                 Traversal traversal);
+                 Traversal traversal, Level level);
 
     std::vector<MObject> mNodes;
     std::size_t mNext = 0;

@@ -77,7 +77,7 @@ public:
     bool isArray(MStatus* status = nullptr) const;
     unsigned numElements(MStatus* status = nullptr) const;
     MPlug elementByPhysicalIndex(unsigned index, MStatus* status = nullptr) const;
-    /// Makes a missing element.
+    /// A missing element can be read, and counts once a value or a connection is given to it.
     MPlug elementByLogicalIndex(unsigned index, MStatus* status = nullptr) const;
     MPlug operator[](unsigned logicalIndex) const { return elementByLogicalIndex(logicalIndex); }
     unsigned logicalIndex(MStatus* status = nullptr) const;

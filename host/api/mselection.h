@@ -2,23 +2,31 @@
 
 #include "host/api/mdagpath.h"
 
-#include <unordered_map>
-#include <vector>
+#include <memory>
+
+namespace tavo {
+class ItemList;
+}
 
 /// A list of nodes and of parts of shapes, without duplicates.
 class MSelectionList {
 public:
-    /// A name, a path or parts of a shape, "box.vtx[0:3]". Fails when there is no such thing.
+    MSelectionList() = default;
+    /// For the host's own use.
+    explicit MSelectionList(const tavo::ItemList& items);
+    const tavo::ItemList& get() const;
+
+    /// A name, a path or parts of a shape, "box.vtx[0:3]". Fails when there is no such thing, or several.
     MStatus add(const MString& name);
     MStatus add(const MObject& node);
     MStatus add(const MDagPath& path, const MObject& component = MObject());
     MStatus remove(unsigned index);
     /// Fails when the list does not hold the node.
     MStatus remove(const MObject& node);
-    void clear();
+    void clear() { mItems.reset(); }
 
-    bool isEmpty() const { return mItems.empty(); }
-    unsigned length() const { return unsigned(mItems.size()); }
+    bool isEmpty() const { return length() == 0; }
+    unsigned length() const;
     /// Whether the node itself is listed; takes the same time however long the list is.
     bool hasItem(const MObject& node, MStatus* status = nullptr) const;
 
@@ -28,15 +36,8 @@ public:
     MStatus getDagPath(unsigned index, MDagPath& path, MObject& component) const;
 
 private:
-    struct Item {
-        MObject node;
-        MDagPath path;
-        MObject component;
-    };
+    tavo::ItemList& edit();
 
-    void count(const Item& item, int change);
-
-    std::vector<Item> mItems;
-    /// How many items speak of a whole node.
-    std::unordered_map<const void*, unsigned> mCounts;
+    /// Copies of a list share it until one of them changes; null when it is empty.
+    std::shared_ptr<tavo::ItemList> mItems;
 };

@@ -102,6 +102,24 @@ TEST_F(AnimCurveTest, ALinearTangentStaysLinearOnlyAsLongAsItLiesOnTheLine) {
     EXPECT_EQ(curve.outTangentType(0), MFnAnimCurve::kTangentFixed);
 }
 
+TEST_F(AnimCurveTest, ACurveWithoutKeysLeavesThePlugItsValue) {
+    const MPlug scale = transform.findPlug("scaleX");
+    const auto getScale = [&] {
+        double value = 0;
+        scale.getValue(value);
+        return value;
+    };
+    ASSERT_TRUE(MPlug(scale).setValue(2.0));
+    MFnAnimCurve empty;
+    empty.create(scale);
+    EXPECT_EQ(getScale(), 2);
+    EXPECT_TRUE(MPlug(scale).setValue(3.0));
+    empty.addKeyframe(Seconds(0), 5);
+    EXPECT_EQ(getScale(), 5);
+    empty.remove(0);
+    EXPECT_EQ(getScale(), 3);
+}
+
 TEST_F(AnimCurveTest, ACurveDrivesItsPlugAndNobodyElseMay) {
     curve.addKey(Seconds(0), 0, MFnAnimCurve::kTangentLinear, MFnAnimCurve::kTangentLinear);
     curve.addKey(Seconds(2), 8, MFnAnimCurve::kTangentLinear, MFnAnimCurve::kTangentLinear);

@@ -1,4 +1,7 @@
+#include "host/api/mfndata.h"
+#include "host/api/mfndeformer.h"
 #include "host/api/mfngeometry.h"
+#include "host/api/mselection.h"
 #include "host/curve.h"
 #include "host/deformers.h"
 #include "host/script.h"
@@ -47,16 +50,17 @@ TEST_F(CommandsTest, AttributesKeepWhatScriptsSet) {
     Make("polySmoothFacet", "smooth");
     const std::string matrix = "1 0 0 0 0 1 0 0 0 0 1 0 0.1 -2 3e-07 1";
     Make("joint", "bone");
+    Make("file", "picture");
 
     const struct {
         std::string set, get;
         Answer answer;
     } cases[] = {
         {"setAttr \"smooth.divisions\"2", "getAttr smooth.divisions", {"2"}},
-        {"setAttr box.visibility false", "getAttr \"|box.v\"", {"0"}},
-        {"setAttr box.translate 1 -2 0.1", "getAttr box.t", {"1", "-2", "0.1"}},
-        {"setAttr bone.zelJointName -type \"string\" \"-a;\\\"b\\\\\"",
-         "getAttr bone.zelJointName",
+        {"setAttr box.visibility false", "getAttr \"|box.visibility\"", {"0"}},
+        {"setAttr box.translate 1 -2 0.1", "getAttr box.translate", {"1", "-2", "0.1"}},
+        {"setAttr picture.fileTextureName -type \"string\" \"-a;\\\"b\\\\\"",
+         "getAttr picture.fileTextureName",
          {"-a;\"b\\"}},
         {"setAttr bone.bindPose -type \"matrix\" " + matrix, "$all = `getAttr bone.bindPose`",
          Run("$all = " + matrix)},
@@ -88,10 +92,51 @@ TEST_F(CommandsTest, SelectionTogglesObjectsAndPoints) {
     EXPECT_THAT(GetScene().selection, IsEmpty());
 }
 
+TEST_F(CommandsTest, AmbiguousNamesAreRefused) {
+    for (const char* side : {"Left", "Right"})
+        Make("transform", "wheel", &Make("transform", side));
+    MSelectionList list;
+    EXPECT_THROW(Run("select -r wheel"), ScriptError);
+    EXPECT_FALSE(list.add("wheel"));
+    EXPECT_THROW(Run("setAttr wheel.translateX 1"), ScriptError);
+    Run("select -r Left|wheel; select -tgl |Right|wheel");
+    EXPECT_EQ(GetScene().selection.size(), 2u);
+
+    // One node with two places is no matter of doubt.
+    Node& hub = Make("transform", "hub", GetScene().Find("Left"));
+    ASSERT_TRUE(GetScene().AddInstance(hub, *GetScene().Find("Right")));
+    Run("select -r hub");
+    EXPECT_EQ(GetScene().selection[0].node.get(), &hub);
+}
+
+TEST_F(CommandsTest, DefaultNamesAreNewToTheWholeScene) {
+    Node& first = Make("joint", "");
+    GetScene().Rename(first, "hips");
+    EXPECT_EQ(Make("joint", "", &first).GetName(), "joint2");
+    EXPECT_EQ(Make("joint", "", GetScene().Find("joint2")).GetName(), "joint3");
+
+    // A second camera with a target, after the first was renamed and moved away.
+    const std::string make = "camera -focalLength 35; cameraMakeNode 3 \"\"";
+    std::set<std::string> groups;
+    for (const char* name : {"near", "far"}) {
+        Run(make);
+        Node& camera = *GetScene().selection[0].node;
+        Node& group = *camera.GetParents().at(0);
+        GetScene().Rename(camera, name);
+        GetScene().SetParent(group, Make("transform", std::string(name) + "Place"));
+        EXPECT_TRUE(group.GetName().ends_with("_group")) << group.GetName();
+        EXPECT_TRUE(groups.insert(group.GetName()).second) << group.GetName();
+    }
+}
+
 TEST_F(CommandsTest, NamespacesNest) {
     Run(R"(namespace -add "a"; namespace -set "a"; namespace -add "b"; namespace -set "b")");
     Make("transform", "box");
     EXPECT_TRUE(GetScene().Find("a:b:box"));
+    Run(R"(namespace -add "c"; namespace -set "c"; namespace -add "d")");
+    EXPECT_THAT(Run("namespaceInfo -lon"), ElementsAre("c:d"));
+    EXPECT_THAT(Run(R"(namespace -set ":a:b"; namespaceInfo -lon)"), ElementsAre("b:c"));
+    EXPECT_THAT(Run(R"(namespace -set ":a"; namespaceInfo -lon)"), ElementsAre("a:b"));
     EXPECT_THAT(Run(R"(namespace -set ":"; namespaceInfo -lon)"), ElementsAre("a"));
     EXPECT_THROW(Run(R"(namespace -add "a")"), ScriptError);
     EXPECT_THROW(Run(R"(namespace -set "b")"), ScriptError);
@@ -121,10 +166,10 @@ TEST_F(CommandsTest, CameraGroupAimsItsCamera) {
 TEST_F(CommandsTest, LimitsLandOnTheirAxis) {
     Node& box = Make("transform", "box");
     Run("transformLimits -ry -90 180 -ery 0 1 |box");
-    EXPECT_DOUBLE_EQ(box["limit[14].limitValue"].GetNumber(), -1.5707963267948966);
-    EXPECT_DOUBLE_EQ(box["limit[15].limitValue"].GetNumber(), 3.141592653589793);
-    EXPECT_EQ(box["limit[14].limitEnabled"].GetNumber(), 0);
-    EXPECT_EQ(box["limit[15].limitEnabled"].GetNumber(), 1);
+    EXPECT_DOUBLE_EQ(box["#limit[14].#value"].GetNumber(), -1.5707963267948966);
+    EXPECT_DOUBLE_EQ(box["#limit[15].#value"].GetNumber(), 3.141592653589793);
+    EXPECT_EQ(box["#limit[14].#enabled"].GetNumber(), 0);
+    EXPECT_EQ(box["#limit[15].#enabled"].GetNumber(), 1);
 }
 
 TEST_F(CommandsTest, BakingKeepsWhatWasDriven) {
@@ -143,6 +188,15 @@ TEST_F(CommandsTest, BakingKeepsWhatWasDriven) {
 
     Run("delete -channels -unitlessAnimationCurves false -hierarchy 0 -controlPoints 0 -shape 0");
     EXPECT_FALSE(box["translateX"].FindDriver());
+}
+
+TEST_F(CommandsTest, QuaternionsPassOverChannelsWithoutCurve) {
+    Node& box = Make("transform", "box");
+    Node& x = *tavo::CreateCurveNode(box["rotateX"]);
+    Node& z = *tavo::CreateCurveNode(box["rotateZ"]);
+    Run("rotationInterpolation -c quaternion box.rotateX box.rotateY box.rotateZ ");
+    EXPECT_THAT(Run("rotationInterpolation -q " + x.GetName()), ElementsAre("quaternion"));
+    EXPECT_THAT(Run("rotationInterpolation -q " + z.GetName()), ElementsAre("quaternion"));
 }
 
 TEST_F(CommandsTest, TexturesAreLinkedToUVSets) {
@@ -180,6 +234,36 @@ TEST_F(CommandsTest, SkinWeightsFollowTheSelection) {
 
     Run("skinCluster -e -ri a |strip");
     EXPECT_THAT(Run("skinCluster -q -inf |strip"), ElementsAre("b"));
+}
+
+TEST_F(CommandsTest, ThoseInfluencesThatAreLeftKeepTheirWeights) {
+    Node& shape = MakeStrip(4);
+    for (const char* name : {"a", "b", "c"})
+        MakeJoint(name, name[0] - 'a');
+    Node& skin =
+        *GetScene().Find(Run("select -r a b c strip; newSkinCluster \"-toSelectedBones -mi 5 -dr 4\"").at(0));
+    const MFnSkinCluster fn(MObject(skin.shared_from_this()));
+    MDagPath path(tavo::GetPath(shape));
+    const auto getWeight = [&](unsigned influence) {
+        MFnSingleIndexedComponent point;
+        MFloatArray weights;
+        point.create(MFn::kMeshVertexComponent);
+        point.addElement(1);
+        EXPECT_TRUE(fn.getWeights(path, point.object(), influence, weights));
+        return weights.length() ? weights[0] : -1;
+    };
+
+    Run("skinCluster -e -ri a |strip; select -r strip; skinPercent -tv b 0 -tv c 0 " + skin.GetName());
+    EXPECT_TRUE(getWeight(0) == 0 && getWeight(1) == 0);
+    Run("skinPercent -tv b 0.25 -tv c 0.75 " + skin.GetName() + " strip.vtx[1]; delete b");
+    MDagPathArray influences;
+    ASSERT_EQ(fn.influenceObjects(influences), 1u);
+    EXPECT_EQ(influences[0].partialPathName(), "c");
+    EXPECT_EQ(getWeight(0), 0.75f);
+    Run("skinPercent -normalize true " + skin.GetName());
+    EXPECT_EQ(getWeight(0), 1);
+    EXPECT_THAT(skin["bindPreMatrix"].GetIndices(), ElementsAre(2));
+    EXPECT_THROW(Run("skinPercent -tv a 0 " + skin.GetName()), ScriptError);
 }
 
 TEST_F(CommandsTest, ClustersMoveTheirMembers) {
@@ -229,4 +313,18 @@ TEST_F(CommandsTest, CharacterizeLinksJointsControlsAndStances) {
 
     EXPECT_THAT(Run("characterize -attributeFromZELProperty Damping -q " + handle), ElementsAre("Damping"));
     EXPECT_THAT(Run("characterize -attributeFromZELPropertyMode Damping -q " + handle), ElementsAre("NULL"));
+}
+
+TEST_F(CommandsTest, CommandsThatFailLeaveNothingBehind) {
+    MakeJoint("hips", 0);
+    MakeJoint("foot", 0);
+    const std::string before = GetScene().Write();
+    for (const char* text :
+         {"characterize -sk \"nosuch Hips\" -ef \"\" -fk \"\" -sp \"\"",
+          "characterize -sk \"hips Hips,foot\" -ef \"\" -fk \"\" -sp \"\"",
+          "characterize -sk \"hips Hips\" -ef \"\" -fk \"\" -sp \"hips 1 2 3\"", "camera -e persp",
+          "camera -q -focalLength persp", "transformLimits -q -tx hips"}) {
+        EXPECT_THROW(Run(text), ScriptError) << text;
+        EXPECT_EQ(GetScene().Write(), before) << text;
+    }
 }

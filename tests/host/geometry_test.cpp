@@ -3,10 +3,15 @@
 #include "host/api/mfndeformer.h"
 #include "host/api/mfngeometry.h"
 #include "host/api/mfnset.h"
+#include "host/api/mglobal.h"
 #include "host/api/miterators.h"
 #include "host/deformers.h"
+#include "host/nodetypes.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
 
 namespace {
 
@@ -78,6 +83,61 @@ TEST_F(GeometryTest, NormalsCountOncePerVertexUntilCornersDiffer) {
     EXPECT_EQ(mesh.numNormals(), 6);
 }
 
+TEST_F(GeometryTest, AVertexWithoutPolygonsHasANormalOfItsOwn) {
+    MFnMesh mesh;
+    const MPointArray points{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {0, 0, 1}, {1, 0, 1}, {2, 0, 1}, {9, 9, 9}};
+    mesh.create(7, 2, points, {4, 4}, {0, 3, 4, 1, 1, 4, 5, 2});
+    EXPECT_EQ(mesh.numNormals(), 7);
+    ASSERT_TRUE(mesh.setFaceVertexNormals({{1, 0, 0}}, {1}, {4}));
+    EXPECT_EQ(mesh.numNormals(), 8) << "more than vertices: one is hard";
+}
+
+TEST_F(GeometryTest, WorldSpaceMovesWholePointsAndKeepsNormalsUpright) {
+    MFnTransform group;
+    group.create();
+    group.setTranslation({10, 0, 0}, MSpace::kTransform);
+    const double scale[] = {2, 1, 1};
+    group.setScale(scale);
+
+    MPoint point;
+    MFnNurbsSurface surface;
+    const MDoubleArray knots{0, 1};
+    surface.create({{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 0.5}, {1, 1, 0, 1}}, knots, knots, 1, 1,
+                   MFnNurbsSurface::kOpen, MFnNurbsSurface::kOpen, true, group.object());
+    ASSERT_TRUE(surface.getCV(1, 0, point, MSpace::kWorld));
+    EXPECT_EQ(point, MPoint(12, 0, 0, 0.5));
+
+    // A triangle that leans: its normal is (1, 1, 0) in its own space.
+    MFnMesh mesh;
+    mesh.create(3, 1, {{1, 0, 0}, {0, 1, 0}, {0, 1, 1}}, {3}, {2, 1, 0}, group.object());
+    MVector normal;
+    MPoint a, b;
+    mesh.getPoint(0, a, MSpace::kWorld);
+    mesh.getPoint(1, b, MSpace::kWorld);
+    ASSERT_TRUE(mesh.getVertexNormal(0, normal, MSpace::kWorld));
+    EXPECT_NEAR(normal * (b - a), 0, 1e-12);
+    EXPECT_NEAR(normal.length(), 1, 1e-12);
+    MDagPath path;
+    mesh.getPath(path);
+    MVector same;
+    ASSERT_TRUE(MItMeshVertex(path).getNormal(same, MSpace::kWorld));
+    EXPECT_TRUE(same.isEquivalent(normal));
+    ASSERT_TRUE(mesh.setVertexNormals({normal}, {0}, MSpace::kWorld));
+    ASSERT_TRUE(mesh.getVertexNormal(0, same, MSpace::kWorld));
+    EXPECT_TRUE(same.isEquivalent(normal));
+}
+
+TEST_F(GeometryTest, DataReadFromAPlugIsTheReadersOwn) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    MObject data;
+    ASSERT_TRUE(mesh.findPlug("outGeometry").getValue(data));
+    MFnMesh copy(data);
+    const std::string before = tavo::GetScene().Write();
+    ASSERT_TRUE(copy.setPoints(MPointArray(6, {5, 5, 5})));
+    EXPECT_EQ(tavo::GetScene().Write(), before);
+}
+
 TEST_F(GeometryTest, UVsAndColorsGoToTheirCorners) {
     MFnMesh mesh;
     MakeStrip(mesh);
@@ -90,6 +150,9 @@ TEST_F(GeometryTest, UVsAndColorsGoToTheirCorners) {
     EXPECT_FALSE(mesh.getPolygonUVid(0, 0, id));
     ASSERT_TRUE(mesh.getPolygonUVid(1, 0, id));
     EXPECT_EQ(id, 2);
+    ASSERT_TRUE(mesh.setUVs({0, 0.5}, {0, 0}, "skin"));
+    EXPECT_FALSE(mesh.getPolygonUVid(1, 0, id)) << "that UV is gone";
+    EXPECT_TRUE(mesh.getPolygonUVid(1, 1, id));
 
     ASSERT_TRUE(mesh.setFaceVertexColors({{1, 0, 0}}, {1}, {5}));
     MColorArray colors;
@@ -104,20 +167,40 @@ TEST_F(GeometryTest, PolygonsMoveFromOneShadingGroupToAnother) {
     MSelectionList whole, face;
     whole.add(transform);
     ASSERT_TRUE(face.add(MFnDependencyNode(transform).name() + ".f[1]"));
-    MFnSet first, second;
+    MFnSet first, second, marked;
     first.create(whole, MFnSet::kRenderableOnly);
-    second.create(face, MFnSet::kRenderableOnly);
+    second.create(MSelectionList(), MFnSet::kRenderableOnly);
+    marked.create(face);
     MSelectionList common;
-    ASSERT_TRUE(first.getIntersection(second.object(), common));
+    ASSERT_TRUE(first.getIntersection(marked.object(), common));
     ASSERT_EQ(common.length(), 1u);
     ASSERT_TRUE(first.removeMembers(common));
+    ASSERT_TRUE(second.addMembers(common));
 
-    MObjectArray groups;
-    MIntArray indices;
-    ASSERT_TRUE(mesh.getConnectedShaders(0, groups, indices));
-    ASSERT_EQ(groups.length(), 2u);
-    EXPECT_EQ(groups[indices[0]], first.object());
-    EXPECT_EQ(groups[indices[1]], second.object());
+    const auto expectGroups = [&](const MFnSet& ofFirst, const MFnSet& ofSecond) {
+        MObjectArray groups;
+        MIntArray indices;
+        ASSERT_TRUE(mesh.getConnectedShaders(0, groups, indices));
+        EXPECT_EQ(groups[indices[0]], ofFirst.object());
+        EXPECT_EQ(groups[indices[1]], ofSecond.object());
+    };
+    expectGroups(first, second);
+
+    // The last assignment holds, not the last group, and others need not be left first.
+    ASSERT_TRUE(second.addMembers(whole));
+    expectGroups(second, second);
+    ASSERT_TRUE(first.addMembers(face));
+    expectGroups(second, first);
+    MObjectArray sets;
+    MGlobal::getAssociatedSets(face, sets);
+    ASSERT_EQ(sets.length(), 2u);
+    EXPECT_TRUE(sets[0] == first.object() && sets[1] == marked.object());
+
+    MFnSingleIndexedComponent faces;
+    faces.create(MFn::kMeshPolygonComponent);
+    EXPECT_FALSE(faces.addElement(-1));
+    EXPECT_FALSE(faces.addElements({0, -1}));
+    EXPECT_EQ(faces.elementCount(), 0);
 }
 
 TEST_F(GeometryTest, BlendShapesAddWeightedDifferencesAndLetTheEnvelopeTurnThemOff) {
@@ -164,6 +247,118 @@ TEST_F(GeometryTest, BlendShapesAddWeightedDifferencesAndLetTheEnvelopeTurnThemO
     blend.getTargets(bases[0], 0, targets);
     ASSERT_EQ(targets.length(), 1u);
     EXPECT_EQ(targets[0], raised.object());
+}
+
+TEST_F(GeometryTest, WeightsGoByNamesThatScriptsFind) {
+    MFnMesh base;
+    const MObject transform = MakeStrip(base);
+    MFnBlendShapeDeformer blend;
+    blend.create(transform);
+    int index = 0;
+    for (const char* name : {"target", "groupId", "envelope", "target"}) {
+        MFnMesh target;
+        MakeStrip(target, 1);
+        target.setName(name);
+        ASSERT_TRUE(blend.addTarget(transform, index, target.object(), 1));
+        const MString weight = blend.findPlug("weight")[index++].name();
+        MStringArray answer;
+        EXPECT_TRUE(MGlobal::executeCommand("setDrivenKeyframe -q -cd " + weight, answer)) << weight.asChar();
+    }
+    EXPECT_EQ(blend.findPlug("weight")[0].name(), "blendShape1.target");
+    EXPECT_TRUE(blend.findPlug("target").setValue(0.5));
+    EXPECT_EQ(blend.findPlug("weight")[3].name(), "blendShape1.weight[3]") << "taken";
+}
+
+/// Two strips, each deformed by a blend shape, then a skin cluster, and both by one cluster.
+class HistoryTest : public GeometryTest {
+protected:
+    HistoryTest() { Build(); }
+
+    void Build() {
+        tavo::GetScene().Clear();
+        shapes.clear();
+        deformers.clear();
+        joint.create();
+        for (MFnMesh& mesh : meshes) {
+            MakeStrip(mesh);
+            shapes.push_back(&GetNode(mesh.object()));
+            deformers.push_back(tavo::CreateDeformer("blendShape", "", {shapes.back()}));
+            deformers.push_back(tavo::CreateSkinCluster({shapes.back()}, {&GetNode(joint.object())}, 5));
+        }
+        deformers.push_back(tavo::CreateDeformer("cluster", "", shapes));
+    }
+
+    /// The nodes of a kind that a walk from a node meets.
+    static std::vector<tavo::Node*> Walk(tavo::Node& from, MFn::Type kind,
+                                         MItDependencyGraph::Direction direction,
+                                         MItDependencyGraph::Level level = MItDependencyGraph::kPlugLevel) {
+        std::vector<tavo::Node*> nodes;
+        for (MItDependencyGraph walk(MObject(from.shared_from_this()), kind, direction,
+                                     MItDependencyGraph::kBreadthFirst, level);
+             !walk.isDone(); walk.next())
+            nodes.push_back(&GetNode(walk.thisNode()));
+        return nodes;
+    }
+
+    MFnIkJoint joint;
+    MFnMesh meshes[2];
+    std::vector<tavo::Node*> shapes, deformers;
+};
+
+TEST_F(HistoryTest, ShapesStayWholeWhenTheirDeformersGoInAnyOrder) {
+    std::vector<std::size_t> order{0, 1, 2, 3, 4};
+    std::mt19937 random(1);
+    for (int round = 0; round < 4; round++) {
+        std::shuffle(order.begin(), order.end(), random);
+        Build();
+        double height = 0;
+        for (const std::size_t each : order) {
+            ASSERT_TRUE(MGlobal::deleteNode(MObject(deformers[each]->shared_from_this())));
+            for (MFnMesh& mesh : meshes) {
+                MPoint point;
+                ASSERT_TRUE(mesh.getPoint(5, point));
+                EXPECT_EQ(point.y, height);
+                ASSERT_TRUE(mesh.setPoints(MPointArray(6, {0, height + 1, 0})));
+            }
+            height++;
+        }
+        for (const auto& node : tavo::GetScene().GetNodes())
+            EXPECT_TRUE(std::string(node->GetType().name) != "groupId" &&
+                        (!node->Is(MFn::kSet) || node->GetName() == "initialShadingGroup"))
+                << node->GetName();
+        // What the last one left behind can go, too.
+        for (MFnMesh& mesh : meshes) {
+            tavo::Node& shape = GetNode(mesh.object());
+            tavo::GetScene().Delete(shape["inGeometry"].GetSource()->GetNode());
+            MPoint point;
+            ASSERT_TRUE(mesh.getPoint(5, point));
+            EXPECT_EQ(point.y, height);
+        }
+    }
+}
+
+TEST_F(HistoryTest, WalksKeepToTheirGeometry) {
+    using testing::ElementsAre;
+    using testing::IsSupersetOf;
+    tavo::Node* other = tavo::CreateCluster("other", nullptr, false);
+    tavo::AddDeformedShape(*other, *shapes[1]);
+    EXPECT_THAT(Walk(*shapes[0], MFn::kGeometryFilter, MItDependencyGraph::kUpstream),
+                ElementsAre(deformers[4], deformers[1], deformers[0]));
+    EXPECT_THAT(Walk(*shapes[1], MFn::kCluster, MItDependencyGraph::kUpstream),
+                ElementsAre(other, deformers[4]));
+    MItDependencyGraph second(
+        MFnDependencyNode(MObject(deformers[4]->shared_from_this())).findPlug("outputGeometry")[1],
+        MFn::kMesh, MItDependencyGraph::kDownstream, MItDependencyGraph::kDepthFirst,
+        MItDependencyGraph::kPlugLevel);
+    EXPECT_EQ(second.thisNode(), meshes[1].object());
+    EXPECT_FALSE(second.next());
+
+    // What moves all geometries leads to all; so does every plug at node level.
+    EXPECT_THAT(Walk(GetNode(joint.object()), MFn::kMesh, MItDependencyGraph::kDownstream),
+                IsSupersetOf({shapes[0], shapes[1]}));
+    EXPECT_THAT(
+        Walk(*shapes[0], MFn::kSkinCluster, MItDependencyGraph::kUpstream, MItDependencyGraph::kNodeLevel),
+        IsSupersetOf({deformers[1], deformers[3]}));
 }
 
 TEST_F(GeometryTest, RigidBindingGivesEachPointToItsClosestBone) {

@@ -1,10 +1,16 @@
+#include "host/api/mfnanimcurve.h"
 #include "host/api/mfnattribute.h"
+#include "host/api/mfndeformer.h"
+#include "host/api/mfngeometry.h"
+#include "host/api/mfnset.h"
 #include "host/api/mglobal.h"
 #include "host/api/miterators.h"
 #include "host/record.h"
 #include "host/scene.h"
 
 #include <gtest/gtest.h>
+
+#include <functional>
 
 using namespace tavo;
 
@@ -117,6 +123,94 @@ TEST_F(SceneTest, DynamicAttributesRefuseTakenAndUnfitNames) {
     ASSERT_TRUE(transform.addAttribute(attribute.createColor("tint", "tint")));
     EXPECT_TRUE(transform.findPlug("tintG").setValue(0.5));
     EXPECT_EQ(transform.attributeClass(attribute.object()), MFnDependencyNode::kLocalDynamicAttr);
+
+    // A child's name counts, too; names that only the host uses inside do not.
+    ASSERT_TRUE(transform.addAttribute(attribute.create("SizeX", "SizeX", MFnNumericData::kDouble)));
+    EXPECT_EQ(transform.addAttribute(attribute.create("Size", "Size", MFnNumericData::k3Double)),
+              MStatus::kNameTaken);
+    for (const char* name : {"limit", "lim", "len", "freeAxis", "t", "s"})
+        EXPECT_TRUE(transform.addAttribute(attribute.create(name, name, MFnNumericData::kDouble))) << name;
+    EXPECT_FALSE(transform.isLimited(MFnTransform::kScaleMinX));
+}
+
+TEST_F(SceneTest, NumbersHaveTheTypesOfTheHeader) {
+    MFnTransform transform;
+    transform.create();
+    MFnNumericAttribute attribute;
+    MStatus status;
+    attribute.create("none", "none", MFnNumericData::Type(5), 0, &status);
+    EXPECT_FALSE(status);
+    ASSERT_TRUE(transform.addAttribute(attribute.create("pair", "pair", MFnNumericData::k2Float)));
+    EXPECT_EQ(transform.findPlug("pair").numChildren(), 2u);
+    EXPECT_NE(attribute.object().apiType(), MFn::kNumeric3Float);
+
+    // A byte passes through char and back.
+    ASSERT_TRUE(transform.addAttribute(attribute.create("byte", "byte", MFnNumericData::kByte)));
+    MPlug plug = transform.findPlug("byte");
+    char value = 0;
+    int number = 0;
+    ASSERT_TRUE(plug.setValue(200) && plug.getValue(value) && plug.setValue(0) && plug.setValue(value) &&
+                plug.getValue(number));
+    EXPECT_EQ(number, 200);
+}
+
+TEST_F(SceneTest, FreeAxesStayLockedForTheirOwnReasons) {
+    MFnIkJoint joint;
+    joint.create();
+    joint.findPlug("rotateY").setLocked(true);
+    bool x, y, z;
+    ASSERT_TRUE(joint.getDegreesOfFreedom(x, y, z) && joint.setDegreesOfFreedom(x, y, z));
+    EXPECT_TRUE(joint.findPlug("rotateY").isLocked());
+    ASSERT_TRUE(joint.setDegreesOfFreedom(false, true, true));
+    EXPECT_TRUE(joint.findPlug("rotateX").isLocked());
+    ASSERT_TRUE(joint.setDegreesOfFreedom(true, true, true));
+    EXPECT_FALSE(joint.findPlug("rotateX").isLocked());
+}
+
+TEST_F(SceneTest, DeletedNodesCanOnlyBeRead) {
+    MFnMesh mesh, other;
+    const MPointArray points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    mesh.create(3, 1, points, {3}, {0, 1, 2});
+    other.create(3, 1, points, {3}, {0, 1, 2});
+    MFnTransform box, gone;
+    box.create();
+    gone.create();
+    gone.findPlug("translateX").setValue(3.0);
+    MFnBlendShapeDeformer blend;
+    blend.create(other.object());
+    MDGModifier modifier;
+    ASSERT_TRUE(modifier.connect(gone.findPlug("translateX"), box.findPlug("translateX")));
+    ASSERT_TRUE(modifier.renameNode(gone.object(), "back"));
+    MGlobal::deleteNode(gone.object());
+    MGlobal::deleteNode(mesh.object());
+    const std::string before = scene.Write();
+
+    EXPECT_EQ(gone.translation(MSpace::kTransform).x, 3);
+    EXPECT_EQ(mesh.numPolygons(), 1);
+    EXPECT_FALSE(modifier.doIt());
+    EXPECT_FALSE(modifier.renameNode(gone.object(), "back"));
+    MStatus status;
+    MFnAnimCurve().create(gone.findPlug("translateX"), &status);
+    EXPECT_FALSE(status);
+    MFnBlendShapeDeformer().create(mesh.object(), MFnBlendShapeDeformer::kLocalOrigin, &status);
+    EXPECT_FALSE(status);
+    EXPECT_FALSE(blend.addBaseObject(mesh.object()));
+    EXPECT_FALSE(blend.addTarget(other.object(), 0, mesh.object(), 1));
+    EXPECT_FALSE(
+        MFnSet(MObject(scene.Find("initialShadingGroup")->shared_from_this())).addMember(mesh.object()));
+    EXPECT_EQ(scene.Write(), before);
+}
+
+TEST_F(SceneTest, SetsThatHoldEachOtherFlatten) {
+    MFnSet a, b;
+    MSelectionList both, members;
+    a.create(MSelectionList());
+    b.create(MSelectionList());
+    both.add(a.object());
+    both.add(b.object());
+    both.add("persp");
+    ASSERT_TRUE(a.addMembers(both) && b.addMembers(both) && a.getMembers(members, true));
+    EXPECT_EQ(members.length(), 1u);
 }
 
 TEST_F(SceneTest, TheSceneTextTellsEveryChangeAndNoReading) {
@@ -133,20 +227,81 @@ TEST_F(SceneTest, TheSceneTextTellsEveryChangeAndNoReading) {
     }
     EXPECT_EQ(scene.Write(), before);
 
-    (*node)["ry"].SetValue(0.1);
-    const std::string turned = scene.Write();
-    EXPECT_NE(turned, before);
-    (*node)["ry"].isLocked = true;
-    EXPECT_NE(scene.Write(), turned);
+    // Whatever is set shows, each time in another text.
+    MFnBlendShapeDeformer blend(MObject(scene.CreateNode("blendShape")->shared_from_this()));
+    MFnNumericAttribute number;
+    MFnEnumAttribute choice;
+    MFnTransform transform(MObject(node->shared_from_this()));
+    transform.addAttribute(number.create("number", "number", MFnNumericData::kDouble));
+    transform.addAttribute(choice.create("choice", "choice"));
+    const std::function<void()> changes[] = {
+        [&] { (*node)["rotateY"].SetValue(0.1); },
+        [&] { (*node)["rotateY"].isLocked = true; },
+        [&] { number.setHidden(true); },
+        [&] { number.setSoftMax(2); },
+        [&] { choice.addField("low", 0); },
+        [&] { MPlug(blend.findPlug("weight")[2]).setValue(0.0); },
+        [&] { (*node)["#zelJointName"].SetValue(std::string("a\"\n  scaleX = 2")); },
+        [&] { (*node)["#zelJointName"].SetValue(std::string("a\"\\n  scaleX = 2")); },
+        [&] { transform.setName("other"); },
+    };
+    std::set<std::string> texts{scene.Write()};
+    for (const auto& change : changes) {
+        change();
+        EXPECT_TRUE(texts.insert(scene.Write()).second) << texts.size();
+    }
+
+    // An element that is only asked does not count, and an envelope comes back as it was.
+    double weight = 1;
+    EXPECT_TRUE(blend.findPlug("weight")[1].getValue(weight));
+    EXPECT_EQ(blend.numWeights(), 1u);
+    blend.findPlug("envelope").setValue(0.1);
+    const std::string enveloped = scene.Write();
+    const float envelope = blend.envelope();
+    blend.setEnvelope(0);
+    blend.setEnvelope(envelope);
+    EXPECT_EQ(scene.Write(), enveloped);
 }
 
 TEST_F(SceneTest, ATestCanMakeOneCallFail) {
-    MakeFail("MFnTransform::create", 1, 1);
-    MStatus first, second, third;
-    MFnTransform().create(MObject(), &first);
-    MFnTransform().create(MObject(), &second);
-    MFnTransform().create(MObject(), &third);
-    EXPECT_TRUE(first && !second && third);
+    const MPointArray points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    MFnAnimCurve curve;
+    curve.create(MFnAnimCurve::kTimeToUnitless);
+    curve.addKeyframe(MTime(), 1);
+    MDagPath path;
+    MDagPath::getAPathTo(MFnTransform().create(), path);
+    const std::pair<const char*, std::function<bool()>> calls[] = {
+        {"MFnTransform::create", [] { return !MFnTransform().create().isNull(); }},
+        {"MFnMesh::create",
+         [&] {
+             return !MFnMesh().create(3, 1, points, {3}, {0, 1, 2}).isNull();
+         }},
+        {"MFnIkHandle::create", [&] { return !MFnIkHandle().create(path, path).isNull(); }},
+        {"MFnAnimCurve::setTangent", [&] { return bool(curve.setTangent(0, 1, 1, true)); }},
+        {"MFnSet::addMember", [&] { return bool(MFnSet(MFnSet().create({})).addMember(path)); }},
+        {"MFnDagNode::fullPathName", [&] { return MFnDagNode(path).fullPathName().length() > 0; }},
+        {"MFnTransform::MFnTransform", [&] { return !MFnTransform(path).object().isNull(); }},
+    };
+    for (const auto& [name, call] : calls) {
+        MakeFail(name, 1, 1);
+        const bool first = call(), second = call(), third = call();
+        EXPECT_TRUE(first && !second && third) << name << first << second << third;
+    }
+
+    // What the host calls for itself is no call of the plug-in.
+    MakeFail("MDagPath::fullPathName");
+    EXPECT_GT(MFnDagNode(path).fullPathName().length(), 0u);
+    EXPECT_EQ(path.fullPathName().length(), 0u);
+}
+
+TEST(FailureDeathTest, AFailureThatNoCallMetEndsTheProgramWithOne) {
+    const auto run = [](const char* name) {
+        MakeFail(name);
+        MFnBlendShapeDeformer().setEnvelope(0);
+        std::exit(0);
+    };
+    EXPECT_EXIT(run("MFnGeometryFilter::setEnvelope"), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(run("MFnBlendShapeDeformer::setEnvelope"), testing::ExitedWithCode(1), "No call met");
 }
 
 TEST_F(SceneTest, SelectionsFindTheirNodesWithoutASearch) {

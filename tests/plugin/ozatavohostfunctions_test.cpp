@@ -54,7 +54,8 @@ protected:
     }
 };
 
-/// |root|mid|low, a shape under mid, and |hip|knee|toe, where hip and knee steer |body.
+/// |root|mid|low, a shape under mid, and |hip|knee|toe, where hip and knee steer |body; |leader with a shape,
+/// |leader|left and |leader|right, which steers |follower.
 class SelectionTest : public HostFunctionsTest {
 protected:
     SelectionTest() {
@@ -69,6 +70,12 @@ protected:
         Connect("hip", "body", "translateX");
         Connect("knee", "body", "translateY");
         Connect("hip", "knee", "translateZ");
+        Make("transform", "leader");
+        Make("locator", "leaderShape", "leader");
+        Make("transform", "left", "leader");
+        Make("transform", "right", "leader");
+        Make("transform", "follower");
+        Connect("leader", "follower", "translateX");
     }
 };
 
@@ -84,10 +91,14 @@ TEST_F(SelectionTest, TheOrderOfSelectingDoesNotMatter) {
         {{"low", "mid"}, {"root", "mid", "low", "midShape"}, {"root"}},
         {{"low", "root"}, {"root", "mid", "low", "midShape"}, {}},
         {{"low", "midShape"}, {"root", "mid", "low", "midShape"}, {"root"}},
-        // A parent that feeds its own subtree stays a parent; one that feeds another node is needed itself.
+        // A parent that feeds its own subtree stays a parent; one that feeds another node is needed with all
+        // below it.
         {{"toe"}, {"hip", "knee", "toe"}, {"hip", "knee"}},
         {{"body", "toe"}, {"body", "hip", "knee", "toe"}, {}},
         {{"body", "knee", "low"}, {"body", "hip", "knee", "toe", "root", "mid", "low"}, {"root", "mid"}},
+        {{"follower", "left"}, {"follower", "leader", "left", "right", "leaderShape"}, {}},
+        {{"follower", "leaderShape"}, {"follower", "leader", "left", "right", "leaderShape"}, {}},
+        {{"left", "leaderShape"}, {"leader", "left", "leaderShape"}, {}},
     };
     for (Case row : cases) {
         std::sort(row.selected.begin(), row.selected.end());

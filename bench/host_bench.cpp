@@ -1,0 +1,197 @@
+#include "bench/measure.h"
+
+#include "host/api/mfndata.h"
+#include "host/api/mfndeformer.h"
+#include "host/api/mfngeometry.h"
+#include "host/api/mfnset.h"
+#include "host/api/mglobal.h"
+#include "host/scene.h"
+#include "plugin/ozatavohostfunctions.h"
+
+#include <cstdlib>
+#include <functional>
+#include <string>
+
+namespace {
+
+void Require(bool isDone, const char* what) {
+    if (isDone)
+        return;
+    std::printf("failed: %s\n", what);
+    std::exit(1);
+}
+
+void Run(const std::string& text) {
+    Require(bool(MGlobal::executeCommand(text)), text.substr(0, 60).c_str());
+}
+
+/// A strip of squares with two rows of points along X.
+MFnMesh MakeStrip(int pointCount, const char* name) {
+    MPointArray points;
+    MIntArray counts, vertices;
+    const int columns = pointCount / 2;
+    for (int i = 0; i < 2 * columns; i++)
+        points.append({double(i % columns), double(i / columns), 0});
+    for (int i = 0; i + 1 < columns; i++) {
+        counts.append(4);
+        for (const int vertex : {i, i + 1, i + 1 + columns, i + columns})
+            vertices.append(vertex);
+    }
+    MFnMesh mesh;
+    const MObject transform = mesh.create(2 * columns, columns - 1, points, counts, vertices);
+    MFnDependencyNode(transform).setName(name);
+    return mesh;
+}
+
+/// Twice the work should take about twice the time. Work begins when it is prepared.
+void CompareSizes(const std::string& what, int size,
+                  const std::function<std::function<void()>(int)>& prepare) {
+    double times[2];
+    for (const int factor : {1, 2}) {
+        tavo::GetScene().Clear();
+        const auto work = prepare(factor * size);
+        times[factor - 1] = Measure((std::to_string(factor * size) + " " + what).c_str(), work);
+    }
+    std::printf("%-64s %10.2f times\n", "", times[1] / times[0]);
+}
+
+/// A skin as an import makes it: bound, emptied, weighted, normalised; then read as an export does.
+void BindCharacter(int pointCount) {
+    constexpr int kJointCount = 100;
+    MakeStrip(pointCount, "skin");
+    std::string joints, zeros;
+    MObject parent;
+    for (int i = 0; i < kJointCount; i++) {
+        MFnIkJoint joint;
+        parent = joint.create(parent);
+        joint.setTranslation({double(pointCount) / 2 / kJointCount, 0, 0}, MSpace::kTransform);
+        joints += " " + std::string(joint.name().asChar());
+        zeros += "-tv " + std::string(joint.name().asChar()) + " 0 ";
+    }
+    MString name;
+    MGlobal::executeCommand(MString("select -r skin") + joints.c_str() +
+                                "; newSkinCluster \"-toSelectedBones -mi 5 -dr 4\"",
+                            name);
+    Run("select -r skin; skinPercent " + zeros + name.asChar());
+
+    MSelectionList list;
+    list.add(name);
+    list.add("skin");
+    MObject node;
+    MDagPath path;
+    list.getDependNode(0, node);
+    list.getDagPath(1, path);
+    MFnSkinCluster skin(node);
+    MFnSingleIndexedComponent part, all;
+    MFloatArray weights;
+    for (int joint = 0; joint < kJointCount; joint++) {
+        part.create(MFn::kMeshVertexComponent);
+        for (int i = 0; i < pointCount / 20; i++)
+            part.addElement((joint * pointCount / kJointCount + i) % pointCount);
+        Require(bool(skin.setWeights(path, part.object(), {joint},
+                                     MFloatArray(unsigned(pointCount / 20), 0.3f), false)),
+                "setWeights");
+    }
+    Run("skinPercent -normalize true " + std::string(name.asChar()));
+    all.create(MFn::kMeshVertexComponent);
+    all.setCompleteData(pointCount);
+    for (unsigned joint = 0; joint < kJointCount; joint++)
+        Require(bool(skin.getWeights(path, all.object(), joint, weights)), "getWeights");
+}
+
+} // namespace
+
+int main() {
+    CompareSizes("points bound to 100 joints, weighted and asked", 10000,
+                 [](int size) { return [=] { BindCharacter(size); }; });
+
+    CompareSizes("weights, one a command, on a blended mesh", 5000, [](int size) {
+        const MFnMesh mesh = MakeStrip(size, "face"), target = MakeStrip(size, "smile");
+        MFnBlendShapeDeformer blend;
+        blend.create(mesh.object());
+        blend.addTarget(mesh.object(), 0, target.object(), 1);
+        MPlug(blend.findPlug("weight")[0]).setValue(0.5);
+        Run("cluster -n soft -bf -bs 1.0");
+        Run("select -r soft");
+        MSelectionList soft;
+        soft.add("softSet");
+        MObject set;
+        soft.getDependNode(0, set);
+        MFnSet(set).addMember(mesh.object());
+        return [=] {
+            for (int i = 0; i < size; i++)
+                Run("percent -v 0.5 soft face.vtx[" + std::to_string(i) + "]");
+        };
+    });
+
+    CompareSizes("polygons added to a selection list one by one", 10000, [](int size) {
+        const MFnMesh mesh = MakeStrip(2 * size + 2, "skin");
+        return [=] {
+            MSelectionList list;
+            MDagPath path;
+            mesh.getPath(path);
+            for (int i = 0; i < size; i++) {
+                MFnSingleIndexedComponent polygon;
+                polygon.create(MFn::kMeshPolygonComponent);
+                polygon.addElement(i);
+                list.add(path, polygon.object());
+            }
+            for (int i = 0; i < size; i++)
+                list.add(MString("skin.vtx[") + i + "]");
+        };
+    });
+
+    CompareSizes("parts toggled by one command, and back one by one", 10000, [](int size) {
+        MakeStrip(size, "skin");
+        return [=] {
+            std::string text = "select -tgl";
+            for (int i = 0; i < size; i++)
+                text += " skin.vtx[" + std::to_string(i) + "]";
+            Run(text);
+            for (int i = 0; i < size; i++)
+                Run("select -tgl skin.vtx[" + std::to_string(i) + "]");
+        };
+    });
+
+    CompareSizes("nodes with default names", 20000, [](int size) {
+        return [=] {
+            for (int i = 0; i < size; i++)
+                MFnTransform().create();
+        };
+    });
+
+    CompareSizes("namesakes asked for their partial paths to find the last", 4000, [](int size) {
+        for (int i = 0; i < size; i++) {
+            MFnTransform group, box;
+            box.create(group.create());
+            box.setName("box");
+        }
+        return [=] {
+            MDagPath path;
+            Require(ExtractPath(MString("transform") + (2 * size - 1) + "|box", path), "ExtractPath");
+        };
+    });
+
+    CompareSizes("meshes of one group asked for their shaders and sets", 4000, [](int size) {
+        MSelectionList meshes;
+        for (int i = 0; i < size; i++) {
+            MFnMesh mesh;
+            mesh.create(3, 1, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {3}, {0, 1, 2});
+            meshes.add(mesh.object());
+        }
+        MFnSet().create(meshes, MFnSet::kRenderableOnly);
+        return [=] {
+            for (unsigned i = 0; i < meshes.length(); i++) {
+                MObject shape;
+                MObjectArray groups;
+                MIntArray indices;
+                MSelectionList one;
+                meshes.getDependNode(i, shape);
+                one.add(shape);
+                MFnMesh(shape).getConnectedShaders(0, groups, indices);
+                MGlobal::getAssociatedSets(one, groups);
+                Require(groups.length() == 1 && indices[0] == 0, "getAssociatedSets");
+            }
+        };
+    });
+}
