@@ -28,8 +28,6 @@ class Joint : public KObject {
     K_DECLARE_CLASS(Joint, KObject)
 public:
     Joint();
-    ~Joint() override { DestructOnce(); }
-
 #define K_MEMBER(Name)                                                                                       \
     KPropertyTemplate<double> Name;                                                                          \
     void Name##Set(double value) { Name.SetStoredValue(value); }                                             \

@@ -4,9 +4,13 @@
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
 #include "kobject/kdatatype.h"
+#include "token/koza.h"
 
+#include <malloc.h>
 #include <memory>
 #include <random>
+#include <string>
+#include <vector>
 
 using namespace ozaplugins_200602_KBaselib;
 using namespace ozaplugins_200602_KFCurve;
@@ -63,9 +67,65 @@ void MeasurePlotting() {
     });
 }
 
+/// What a node has in each take: a tree for its local translation, rotation and scaling.
+std::unique_ptr<KFCurveNode> CreateTransformTree() {
+    auto root = std::make_unique<KFCurveNode>("Model", "Model", nullptr, 0, 0);
+    root->Add(FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "Lcl Translation"));
+    root->Add(FCurveNodeCreateFromDataType(KDataTypeLclRotation::DataType, "Lcl Rotation"));
+    root->Add(FCurveNodeCreateFromDataType(KDataTypeLclScaling::DataType, "Lcl Scaling"));
+    root->CreateFCurve();
+    return root;
+}
+
+void MeasureTrees(const char* what, int keysPerCurve) {
+    constexpr int kTreeCount = 100000;
+    const auto getUsedBytes = [] { return mallinfo2().uordblks; };
+    std::vector<std::unique_ptr<KFCurveNode>> trees(kTreeCount), copies(kTreeCount);
+    std::printf("100,000 transform trees of nine curves, %s\n", what);
+
+    const std::size_t bytesBefore = getUsedBytes();
+    Measure("  making them", [&] {
+        for (auto& tree : trees) {
+            tree = CreateTransformTree();
+            double values[9] = {};
+            for (int key = 0; key < keysPerCurve; ++key)
+                tree->KeyAppend(KTime(key * KTime::kTicksPerSecond), values, false);
+        }
+    });
+    std::printf("%-64s %10zu bytes\n", "  each", (getUsedBytes() - bytesBefore) / kTreeCount);
+    Measure("  copying them", [&] {
+        for (int i = 0; i < kTreeCount; ++i)
+            copies[i].reset(trees[i]->Clone(false));
+    });
+    Measure("  destroying both", [&] {
+        trees.clear();
+        copies.clear();
+    });
+}
+
+/// Many channels of one name, read into a new node and once more into the same one.
+void MeasureReading(int channelCount) {
+    std::string text = "; OZA 6.0.0 project file\n";
+    for (int i = 0; i < channelCount; ++i)
+        text += "Channel: \"Weight\" { Default: 1 }\n";
+    KFCurveNode root("root", "root", nullptr, 0, 0);
+    for (const char* what : {"channels read", "the same channels read again"}) {
+        KOza file;
+        file.ProjectOpen(text.data(), static_cast<unsigned int>(text.size()), false, true);
+        Measure((std::to_string(channelCount) + " " + what).c_str(), [&] {
+            while (KFCurveNodeCreate(&file, &root, false, true, false)) {
+            }
+        });
+    }
+}
+
 } // namespace
 
 int main() {
     MeasureEvaluation();
     MeasurePlotting();
+    MeasureTrees("without keys", 0);
+    MeasureTrees("with two keys each", 2);
+    for (const int channelCount : {40000, 80000, 160000})
+        MeasureReading(channelCount);
 }

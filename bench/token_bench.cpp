@@ -1,6 +1,7 @@
 #include "bench/measure.h"
 
-#include "token/koza.h"
+#include "kbaselib/kbaselib.h"
+#include "token/iozaobject.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -8,6 +9,8 @@
 #include <vector>
 
 using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KOzaObject;
 
 namespace {
 
@@ -90,6 +93,36 @@ void MeasureBlocks(const std::string& folder, int count) {
         std::puts("The blocks differ.");
 }
 
+/// The properties of many small objects, or of one large one, read in the order of the list and against it.
+void MeasureProperties(const std::string& folder, int objectCount, int propertyCount) {
+    KObject object;
+    KArrayTemplate<KProperty*> properties, reversed;
+    for (int i = 0; i < propertyCount; ++i)
+        properties.Add(
+            object.CreatePropertyFromType(("Property " + std::to_string(i)).c_str(), kPropertyDouble));
+    for (int i = propertyCount - 1; i >= 0; --i)
+        reversed.Add(properties[i]);
+
+    const std::string path = folder + "/properties.oza";
+    IOzaObject* file = KOzaObjectCreate();
+    file->ProjectCreate(path.c_str(), true);
+    for (int i = 0; i < objectCount; ++i)
+        file->FieldWritePropertiesList(properties);
+    file->ProjectClose();
+
+    for (const auto* list : {&properties, &reversed}) {
+        file->ProjectOpen(path.c_str(), false, true);
+        const std::string what = std::to_string(objectCount) + " x " + std::to_string(propertyCount) +
+                                 " properties read" + (list == &reversed ? " in reverse" : "");
+        Measure(what.c_str(), [&] {
+            for (int i = 0; i < objectCount; ++i)
+                file->FieldReadPropertiesList(*list, &object);
+        });
+        file->ProjectClose();
+    }
+    file->Destroy();
+}
+
 } // namespace
 
 int main() {
@@ -99,5 +132,10 @@ int main() {
     MeasureDoubles(folder);
     for (const int count : {100000, 200000, 400000})
         MeasureBlocks(folder, count);
+    KBaseLib_Init();
+    MeasureProperties(folder, 10000, 70);
+    for (const int count : {50000, 100000, 200000})
+        MeasureProperties(folder, 1, count);
+    KBaseLib_Terminate();
     std::filesystem::remove_all(folder);
 }

@@ -132,6 +132,7 @@ public:
     /// The storage, null while there is none. It moves when the array grows.
     T* GetArray() const { return static_cast<T*>(mStorage); }
     operator T*() { return GetArray(); }
+    bool operator==(const KArrayTemplate&) const = delete; // would compare the pointers
     T* begin() const { return GetArray(); }
     T* end() const { return GetArray() + mCount; }
 

@@ -15,39 +15,38 @@ constexpr double kLockedAxesLimit = 16 * 1e-10;
 
 bool RepeatsFirstAxis(int order) { return order & 1; }
 bool IsOddPermutation(int order) { return order & 2; }
+double GetLength(double x, double y) { return std::sqrt(x * x + y * y); }
 
-// The swing quaternion that carries the X axis onto row 0 by the shortest way, taken apart into the half
-// angles about Y and Z. It is (0, sin y, sin z, cos y · cos z) divided by the length of that, which is found
-// first.
-void GetSwingHalfAngles(double& y, double& z, const double* swing) {
-    const double product = swing[1] * swing[1] * swing[2] * swing[2];
-    const double length = std::sqrt(2 / (1 + std::sqrt(std::max(0.0, 1 - 4 * product))));
-    y = KmAsin(std::clamp(swing[1] * length, -1.0, 1.0));
-    z = KmAsin(std::clamp(swing[2] * length, -1.0, 1.0));
-}
+// Below this the first and the last axis are so close that rounding would set their angles at random: the
+// last one is then read as what the first leaves over.
+constexpr double kNearlyLockedAxesLimit = 1e-3;
 
+// The rotation as a twist about X and the swing that follows it, whose axis is at right angles to X. The
+// swing is (0, sin y, sin z, cos y · cos z) divided by its length, with the half angles y and z.
 void GetSphericalAngles(double* angles, const KmRow* rotation) {
-    // X onto -X: every swing by half a turn does that, so none can be told.
-    if (rotation[0][0] <= -0.9999999999) {
-        std::fill_n(angles, 3, 180.0);
-        return;
+    double q[4];
+    KmRtoQ(q, rotation);
+    KVNNormalize(q, q, 4);
+
+    // After half a turn of the swing any twist will do, and the one that leaves no z is the plainest.
+    double twist[] = {q[0], q[3]};
+    if (KVNLength(twist, 2) <= kRoundingRest) {
+        twist[0] = 0.0 - q[2];
+        twist[1] = q[1];
     }
+    KVNNormalize(twist, twist, 2);
 
-    double swing[4] = {0, -rotation[0][2], rotation[0][1], 1 + rotation[0][0]};
-    KVNNormalize(swing, swing, 4);
-    double halfY, halfZ;
-    GetSwingHalfAngles(halfY, halfZ, swing);
+    const double y = twist[1] * q[1] - twist[0] * q[2];
+    const double z = twist[1] * q[2] + twist[0] * q[1];
+    const double w = twist[0] * q[0] + twist[1] * q[3];
 
-    // The twist about X is what the swing leaves of the rotation.
-    const double swingBack[4] = {0, -swing[1], -swing[2], swing[3]};
-    double twist[4];
-    KmQQ(twist, swingBack, KmRtoQ(twist, rotation));
-    KVNNormalize(twist, twist, 4);
-    const auto [x, y, z, w] = twist;
+    // The root of 1 - 4 y² z², without the loss of digits where that is nearly 0.
+    const double root = std::sqrt(((y - z) * (y - z) + w * w) * ((y + z) * (y + z) + w * w));
+    const double length = std::sqrt(2 / (1 + root));
 
-    angles[0] = KmAtan2(2 * (w * x + y * z), 2 * (0.5 - x * x - z * z)) * kRadiansToDegrees;
-    angles[1] = halfY * kHalfRadiansToDegrees;
-    angles[2] = halfZ * kHalfRadiansToDegrees;
+    angles[0] = KmAtan2(twist[0], twist[1]) * kHalfRadiansToDegrees;
+    angles[1] = KmAsin(std::clamp(y * length, -1.0, 1.0)) * kHalfRadiansToDegrees;
+    angles[2] = KmAsin(std::clamp(z * length, -1.0, 1.0)) * kHalfRadiansToDegrees;
 }
 
 } // namespace
@@ -186,23 +185,51 @@ double KmRdet(const KmRow* m) {
     return KVNDot(KVNCross(normal, m[0], m[1]), m[2], 3);
 }
 
-void KmAtoRS(KmRow* rotation, double* scaling, const KmRow* a, bool properRotation) {
-    const double sign = properRotation && KmRdet(a) < 0 ? -1 : 1;
+namespace {
+
+// The lengths of the rows; false when one of them is only what rounding left of an axis scaled to 0.
+bool GetAxisLengths(double* lengths, const KmRow* m) {
     for (int i = 0; i < 3; ++i)
-        scaling[i] = sign * KVNLength(a[i], 3);
+        lengths[i] = KVNLength(m[i], 3);
+    const auto [shortest, longest] = std::minmax({lengths[0], lengths[1], lengths[2]});
+    return shortest > kRoundingRest * longest;
+}
+
+bool HasNegativeVolume(const KmRow* m, const double* lengths) {
+    return KmRdet(m) < -kRoundingRest * lengths[0] * lengths[1] * lengths[2];
+}
+
+} // namespace
+
+bool KmRmirrors(const KmRow* m) {
+    double lengths[3];
+    return GetAxisLengths(lengths, m) && HasNegativeVolume(m, lengths);
+}
+
+void KmAtoRS(KmRow* rotation, double* scaling, const KmRow* a, bool properRotation) {
+    double lengths[3];
+    const bool isWhole = GetAxisLengths(lengths, a);
+    const double sign = properRotation && isWhole && HasNegativeVolume(a, lengths) ? -1 : 1;
+    const double least = isWhole ? 0 : kRoundingRest * std::max({lengths[0], lengths[1], lengths[2]});
 
     // Adding 0 turns a negative zero into a plain one; otherwise half turns would read as -180 degrees.
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3; ++i) {
+        const double factor = lengths[i] <= least ? 0 : sign / lengths[i];
         for (int j = 0; j < 3; ++j)
-            rotation[i][j] = scaling[i] == 0 ? (i == j) : a[i][j] * (1 / scaling[i]) + 0.0;
+            rotation[i][j] = factor == 0 ? (i == j) : a[i][j] * factor + 0.0;
+        scaling[i] = sign * lengths[i];
+    }
+    if (isWhole)
+        return;
 
     // With two axes known, the third follows. Until then a lost one stands at its place in the identity, and
     // stays there when the others are parallel.
     for (int i = 0; i < 3; ++i)
-        if (scaling[i] == 0) {
+        if (lengths[i] <= least) {
             double axis[3];
             KVNCross(axis, rotation[(i + 1) % 3], rotation[(i + 2) % 3]);
-            KVNNormalize(rotation[i], axis, 3);
+            if (KVNLength(axis, 3) > kRoundingRest)
+                KVNNormalize(rotation[i], axis, 3);
         }
 }
 
@@ -213,9 +240,9 @@ KmRow* KmTRStoA(KmRow* result, const double* translation, const KmRow* rotation,
 }
 
 KmRow* KmXYZtoR(KmRow* result, double x, double y, double z) {
-    const double cx = KmCos(x * kDegreesToRadians), sx = KmSin(x * kDegreesToRadians);
-    const double cy = KmCos(y * kDegreesToRadians), sy = KmSin(y * kDegreesToRadians);
-    const double cz = KmCos(z * kDegreesToRadians), sz = KmSin(z * kDegreesToRadians);
+    const auto [sx, cx] = KmSinCos(x * kDegreesToRadians);
+    const auto [sy, cy] = KmSinCos(y * kDegreesToRadians);
+    const auto [sz, cz] = KmSinCos(z * kDegreesToRadians);
 
     result[0][0] = cy * cz;
     result[0][1] = cy * sz;
@@ -251,9 +278,9 @@ double* KmRtoVXYZ(double* angles, const KmRow* rotation) {
 KmRow* KmIJKtoR(KmRow* result, double first, double second, double third, int order) {
     const auto [i, j, k] = KmEulerAxis[order];
     const double factor = IsOddPermutation(order) ? -kDegreesToRadians : kDegreesToRadians;
-    const double ci = KmCos(first * factor), si = KmSin(first * factor);
-    const double cj = KmCos(second * factor), sj = KmSin(second * factor);
-    const double ch = KmCos(third * factor), sh = KmSin(third * factor);
+    const auto [si, ci] = KmSinCos(first * factor);
+    const auto [sj, cj] = KmSinCos(second * factor);
+    const auto [sh, ch] = KmSinCos(third * factor);
 
     if (RepeatsFirstAxis(order)) {
         result[i][i] = cj;
@@ -281,25 +308,29 @@ KmRow* KmIJKtoR(KmRow* result, double first, double second, double third, int or
 
 double* KmRtoVord(double* angles, const KmRow* rotation, int order) {
     const auto [i, j, k] = KmEulerAxis[order];
-    double first, second, third = 0;
+    const bool repeats = RepeatsFirstAxis(order);
 
-    if (RepeatsFirstAxis(order)) {
-        const double sine = std::sqrt(rotation[j][i] * rotation[j][i] + rotation[k][i] * rotation[k][i]);
-        second = KmAtan2(sine, rotation[i][i]);
-        if (sine > kLockedAxesLimit) {
-            first = KmAtan2(rotation[j][i], rotation[k][i]);
-            third = KmAtan2(rotation[i][j], 0.0 - rotation[i][k]);
-        } else
-            first = KmAtan2(0.0 - rotation[k][j], rotation[j][j]);
-    } else {
-        const double cosine = std::sqrt(rotation[i][i] * rotation[i][i] + rotation[i][j] * rotation[i][j]);
-        second = KmAtan2(0.0 - rotation[i][k], cosine);
-        if (cosine > kLockedAxesLimit) {
-            first = KmAtan2(rotation[j][k], rotation[k][k]);
-            third = KmAtan2(rotation[i][j], rotation[i][i]);
-        } else
-            first = KmAtan2(0.0 - rotation[k][j], rotation[j][j]);
+    // How far the first and the last axis are apart, and what the rotation shows of each of their turns.
+    const double apart =
+        repeats ? GetLength(rotation[j][i], rotation[k][i]) : GetLength(rotation[i][i], rotation[i][j]);
+    const double firstSine = repeats ? rotation[j][i] : rotation[j][k];
+    const double firstCosine = repeats ? rotation[k][i] : rotation[k][k];
+    const double thirdCosine = repeats ? 0.0 - rotation[i][k] : rotation[i][i];
+
+    double first, third = 0;
+    if (apart > kLockedAxesLimit) {
+        first = KmAtan2(firstSine, firstCosine);
+        third = KmAtan2(rotation[i][j], thirdCosine);
+    } else
+        first = KmAtan2(0.0 - rotation[k][j], rotation[j][j]);
+
+    if (apart > kLockedAxesLimit && apart < kNearlyLockedAxesLimit) {
+        const auto [s, c] = KmSinCos(first);
+        third = KmAtan2(repeats ? c * rotation[j][k] - s * rotation[k][k]
+                                : s * rotation[k][i] - c * rotation[j][i],
+                        c * rotation[j][j] - s * rotation[k][j]);
     }
+    const double second = repeats ? KmAtan2(apart, rotation[i][i]) : KmAtan2(0.0 - rotation[i][k], apart);
 
     const double factor = IsOddPermutation(order) ? -kRadiansToDegrees : kRadiansToDegrees;
     angles[0] = first * factor + 0.0;
@@ -326,28 +357,31 @@ KmRow* KmQtoR(KmRow* result, const double* quaternion) {
 }
 
 double* KmRtoQ(double* result, const KmRow* r) {
-    constexpr double smallestSquare = 1e-10;
-    double x = 0, y = 0, z = 1, w = 0;
+    // Four times the square of each component. The largest is safe to divide by, and gives the others.
+    const double squares[] = {1 + r[0][0] - r[1][1] - r[2][2], 1 - r[0][0] + r[1][1] - r[2][2],
+                              1 - r[0][0] - r[1][1] + r[2][2], 1 + r[0][0] + r[1][1] + r[2][2]};
+    const int largest = static_cast<int>(std::max_element(squares, squares + 4) - squares);
+    const double component = std::sqrt(squares[largest]) / 2, divisor = 4 * component;
 
-    // The first component that is not too small to divide by gives the others.
-    if (const double square = (1 + r[0][0] + r[1][1] + r[2][2]) / 4; square > smallestSquare) {
-        w = std::sqrt(square);
-        x = (r[1][2] - r[2][1]) / (4 * w);
-        y = (r[2][0] - r[0][2]) / (4 * w);
-        z = (r[0][1] - r[1][0]) / (4 * w);
-    } else if (const double square = -(r[1][1] + r[2][2]) / 2; square > smallestSquare) {
-        x = std::sqrt(square);
-        y = r[0][1] / (2 * x);
-        z = r[0][2] / (2 * x);
-    } else if (const double square = (1 - r[2][2]) / 2; square > smallestSquare) {
-        y = std::sqrt(square);
-        z = r[1][2] / (2 * y);
+    double q[4];
+    if (largest == 3) {
+        q[0] = (r[1][2] - r[2][1]) / divisor;
+        q[1] = (r[2][0] - r[0][2]) / divisor;
+        q[2] = (r[0][1] - r[1][0]) / divisor;
+    } else {
+        const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;
+        q[j] = (r[i][j] + r[j][i]) / divisor;
+        q[k] = (r[i][k] + r[k][i]) / divisor;
+        q[3] = (r[j][k] - r[k][j]) / divisor;
     }
+    q[largest] = component;
 
-    result[0] = x;
-    result[1] = y;
-    result[2] = z;
-    result[3] = w;
+    const auto isSomething = [](double value) { return std::abs(value) > kRoundingRest; };
+    if (!isSomething(q[3]))
+        q[3] = 0;
+    const double leading = q[3] != 0 ? q[3] : *std::find_if(q, q + 3, isSomething);
+    for (int i = 0; i < 4; ++i)
+        result[i] = (leading < 0 ? -q[i] : q[i]) + 0.0;
     return result;
 }
 
@@ -364,10 +398,9 @@ double* KmQQ(double* result, const double* p, const double* q) {
 }
 
 double* KmVtoQspherical(double* result, const double* angles) {
-    const double x = angles[0] * kDegreesToHalfRadians;
-    const double y = angles[1] * kDegreesToHalfRadians;
-    const double z = angles[2] * kDegreesToHalfRadians;
-    const double cx = KmCos(x), sx = KmSin(x), cy = KmCos(y), sy = KmSin(y), cz = KmCos(z), sz = KmSin(z);
+    const auto [sx, cx] = KmSinCos(angles[0] * kDegreesToHalfRadians);
+    const auto [sy, cy] = KmSinCos(angles[1] * kDegreesToHalfRadians);
+    const auto [sz, cz] = KmSinCos(angles[2] * kDegreesToHalfRadians);
 
     result[0] = sx * cy * cz;
     result[1] = sy * cx + sz * sx;

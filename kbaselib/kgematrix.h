@@ -2,6 +2,9 @@
 
 #include "kbaselib/ktrigonometry.h"
 
+#include <concepts>
+#include <cstddef>
+
 /// The arithmetic of transforms, on plain arrays of doubles.
 ///
 /// A matrix is four rows of four doubles. A point is a row vector and transforms as p · M: rows 0 to 2 are
@@ -17,12 +20,20 @@ namespace ozaplugins_200602_KBaselib {
 
 using KmRow = double[4];
 
+/// Lets a value be passed where a pointer to what it holds is taken, and nowhere else: with plain
+/// conversions, the difference of two matrices or the comparison of unlike vectors would compile, and use
+/// their addresses.
+#define K_PASSED_AS(type, place)                                                                             \
+    template <std::same_as<type*> Pointer> operator Pointer() { return place; }                              \
+    template <std::same_as<const type*> Pointer> operator Pointer() const { return place; }
+
 /// Sixteen doubles, the identity at first; what of them has a meaning is told by the types below.
 struct KgeRows {
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
 
-    operator KmRow*() { return m; }
-    operator const KmRow*() const { return m; }
+    KmRow& operator[](int row) { return m[row]; }
+    const KmRow& operator[](int row) const { return m[row]; }
+    K_PASSED_AS(KmRow, m)
     bool operator==(const KgeRows&) const = default;
 };
 
@@ -35,10 +46,13 @@ struct KgeRMatrix : KgeRows {};
 /// A scaling, in any frame: only the 3x3 part has a meaning.
 struct KgeSMatrix : KgeRows {};
 
-/// The types below convert to a pointer to their doubles, and compare exactly.
+/// The types below are passed as their doubles, and compare exactly.
 #define KGE_AS_DOUBLES(type)                                                                                 \
-    operator double*() { return reinterpret_cast<double*>(this); }                                           \
-    operator const double*() const { return reinterpret_cast<const double*>(this); }                         \
+    K_PASSED_AS(double, GetDoubles())                                                                        \
+    double& operator[](std::ptrdiff_t index) { return GetDoubles()[index]; }                                 \
+    const double& operator[](std::ptrdiff_t index) const { return GetDoubles()[index]; }                     \
+    double* GetDoubles() { return reinterpret_cast<double*>(this); }                                         \
+    const double* GetDoubles() const { return reinterpret_cast<const double*>(this); }                       \
     bool operator==(const type&) const = default;
 
 /// A translation or position; nothing here reads or writes w.
@@ -88,8 +102,16 @@ struct KgeVertex {
     float x = 0, y = 0, z = 0;
 };
 
+/// What a vector of the SDK converts to and from.
+template <typename T>
+concept KgeVector = std::same_as<T, KgeTVector> || std::same_as<T, KgeRVector> || std::same_as<T, KgeSVector>;
+
 constexpr double kDegreesToRadians = 0.017453292519943295;
 constexpr double kRadiansToDegrees = 57.29577951308232;
+
+/// What rounding leaves of nothing: a length, an area or a volume is none when it is no larger than this part
+/// of what the lengths that it comes from would allow.
+constexpr double kRoundingRest = 1e-12;
 
 // Vectors of any number of doubles.
 
@@ -129,8 +151,11 @@ KmRow* KmRi(KmRow* result, const KmRow* a);
 KmRow* KmMt(KmRow* result, const KmRow* m);
 KmRow* KmMset(KmRow* result, const KmRow* m);
 
-/// The determinant of the 3x3 part; negative for a mirrored frame.
+/// The determinant of the 3x3 part.
 double KmRdet(const KmRow* m);
+
+/// Whether the 3x3 part mirrors, which a flattened one does not.
+bool KmRmirrors(const KmRow* m);
 
 /// Takes the 3x3 part of a matrix apart into its scaling (the lengths of its rows) and the rotation left
 /// over. An axis scaled to 0 gets the direction at right angles to the other two. When properRotation is set,
@@ -159,6 +184,9 @@ double* KmRtoVord(double* angles, const KmRow* rotation, int order);
 
 /// The quaternion may have any length; that of length 0 stands for no rotation.
 KmRow* KmQtoR(KmRow* result, const double* quaternion);
+
+/// Of the two quaternions of a rotation, the one whose w is positive; for a half turn, whose w is 0, the one
+/// whose first component other than 0 is.
 double* KmRtoQ(double* result, const KmRow* rotation);
 
 /// The Hamilton product p ⊗ q: q's rotation first, then p's.

@@ -11,8 +11,27 @@ namespace ozaplugins_200602_KBaselib {
 
 namespace {
 
+// Of vectors kept in single precision, rounding leaves more.
+constexpr double kSingleRoundingRest = 1e-6;
+
 KOzaVector4 GetDifference(const KgeTVector& to, const KgeTVector& from) {
     return {to.x - from.x, to.y - from.y, to.z - from.z, 0};
+}
+
+// The direction at right angles to both; zero when they are parallel.
+KOzaVector4 GetNormal(const KOzaVector4& a, const KOzaVector4& b) {
+    KOzaVector4 normal = a.CrossProduct(b);
+    if (!(normal.Length() > kRoundingRest * a.Length() * b.Length()))
+        return {};
+    normal.Normalize();
+    return normal;
+}
+
+// For a direction alone: X, or what is nearest to it.
+KOzaVector4 GetNormal(const KOzaVector4& direction) {
+    const bool isAlongX = std::abs(direction[0]) > 0.9 * direction.Length();
+    const KOzaVector4 near = isAlongX ? KOzaVector4(0, 1, 0, 0) : KOzaVector4(1, 0, 0, 0);
+    return GetNormal(direction, GetNormal(near, direction));
 }
 
 // Copies x, y and z only, so it serves rows of a matrix and points alike.
@@ -24,19 +43,17 @@ void SetOutsideRotationToIdentity(KmRow* matrix) {
     matrix[3][3] = 1;
 }
 
-// lengths is the product of the lengths of both directions.
-void SetShortestTurn(KgeQuaternion& result, const KOzaVector4& from, const KOzaVector4& to, double lengths) {
-    Store(result, from.CrossProduct(to));
-    result.w = lengths + from.DotProduct(to);
-}
-
-void SetShortestTurn(KgeQuaternion& result, const KOzaVector4& from, const KOzaVector4& to) {
-    SetShortestTurn(result, from, to, from.Length() * to.Length());
+void SetShortestTurn(KgeQuaternion& result, const KOzaVector4& from, const KOzaVector4& to,
+                     double roundingRest = kRoundingRest) {
+    const KOzaVector4 axis = from.CrossProduct(to);
+    const double lengths = from.Length() * to.Length(), cosine = from.DotProduct(to);
+    Store(result, axis);
+    result.w = lengths + cosine;
+    if (cosine < 0 && axis.Length() <= roundingRest * lengths)
+        result = {0, 0, 0, 0};
 }
 
 KOzaVector4 ToVector(const KgeVertex& vertex) { return {vertex.x, vertex.y, vertex.z, 0}; }
-
-float GetLength(const KgeVertex& v) { return std::sqrt(v.x * v.x + v.y * v.y + v.z * v.z); }
 
 } // namespace
 
@@ -68,13 +85,14 @@ void KgeSetRM(KgeAMatrix& matrix, const KgeRMatrix& rotation) {
     KmRS(matrix, rotation, lengths);
 }
 
-bool IsLeftHand(const KgeAMatrix& matrix) { return KmRdet(matrix) < 0; }
+bool IsLeftHand(const KgeAMatrix& matrix) { return KmRmirrors(matrix); }
 
 void Orthogonalize(KgeRMatrix& rotation) {
     KOzaVector4 x(rotation.m[0]), y(rotation.m[1]);
     x.Normalize();
-    KOzaVector4 z = x.CrossProduct(y);
-    z.Normalize();
+    KOzaVector4 z = GetNormal(x, y);
+    if (z.Length() == 0)
+        z = GetNormal(x);
     y = z.CrossProduct(x);
 
     Store(rotation.m[0], x);
@@ -85,9 +103,12 @@ void Orthogonalize(KgeRMatrix& rotation) {
 void KLookAtRoll2Transformation(KgeAMatrix& matrix, const KgeTVector& position, const KgeTVector& target,
                                 double roll, const KgeTVector& up) {
     KOzaVector4 x = GetDifference(target, position);
+    if (x.Length() == 0)
+        x = {1, 0, 0, 0};
     x.Normalize();
-    KOzaVector4 z = x.CrossProduct(KOzaVector4(up));
-    z.Normalize();
+    KOzaVector4 z = GetNormal(x, up);
+    if (z.Length() == 0)
+        z = GetNormal(x);
 
     KgeRMatrix frame;
     Store(frame.m[0], x);
@@ -116,12 +137,11 @@ double ComputeAxisRM(KgeRMatrix& rotation, const KgeTVector& axis, const KgeTVec
     const double length = x.Length();
     x.Normalize();
 
-    KOzaVector4 y = KOzaVector4(up).CrossProduct(x);
-    if (!(length > 0 && y.Length() > 0)) {
+    const KOzaVector4 y = GetNormal(up, x);
+    if (y.Length() == 0) {
         rotation = KgeRMatrix();
         return length;
     }
-    y.Normalize();
     Store(rotation.m[0], x);
     Store(rotation.m[1], y);
     Store(rotation.m[2], x.CrossProduct(y));
@@ -134,9 +154,9 @@ void ThreePointsTransform(KgeAMatrix& matrix, double& doubleArea, double& sine, 
         matrix.m[3][i] = (a[i] + b[i] + c[i]) / 3;
 
     const KOzaVector4 toB = GetDifference(b, a), toC = GetDifference(c, a);
-    KOzaVector4 normal = toB.CrossProduct(toC);
-    doubleArea = normal.Length();
-    if (!(doubleArea > 0)) {
+    const KOzaVector4 normal = GetNormal(toB, toC);
+    doubleArea = toB.CrossProduct(toC).Length();
+    if (normal.Length() == 0) {
         sine = 0;
         for (int i = 0; i < 3; ++i)
             std::copy_n(KgeRMatrix().m[i], 3, matrix.m[i]);
@@ -144,7 +164,6 @@ void ThreePointsTransform(KgeAMatrix& matrix, double& doubleArea, double& sine, 
     }
     sine = doubleArea / toB.Length() / toC.Length();
 
-    normal.Normalize();
     KOzaVector4 side = normal.CrossProduct(toB + toC);
     side.Normalize();
     Store(matrix.m[0], normal);
@@ -164,18 +183,26 @@ void GetRToH(KgeRMatrix& rotation, const KgeTVector& pivot, const KgeTVector& en
         const double drop = height - pivot.y;
         const double reach = std::sqrt(std::max(0.0, segment.SquareLength() - drop * drop));
         SetShortestTurn(turn, segment, {reach * direction[0], drop, reach * direction[2], 0});
+
+        // An upright segment to the other side.
+        if (turn == KgeQuaternion{0, 0, 0, 0})
+            turn = KgeHalfTurn(segment);
     }
     KmQtoR(rotation, turn);
 }
 
+KgeQuaternion KgeHalfTurn(const KgeTVector& direction) {
+    const KOzaVector4 axis = GetNormal(direction);
+    return {axis[0], axis[1], axis[2], 0};
+}
+
 void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeTVector& from,
                                          const KgeTVector& to) {
-    SetShortestTurn(result, KOzaVector4(from), KOzaVector4(to));
+    SetShortestTurn(result, from, to);
 }
 
 void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeVertex& from, const KgeVertex& to) {
-    SetShortestTurn(result, ToVector(from), ToVector(to),
-                    static_cast<double>(GetLength(from)) * GetLength(to));
+    SetShortestTurn(result, ToVector(from), ToVector(to), kSingleRoundingRest);
 }
 
 void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeTVector& origin,
@@ -185,16 +212,16 @@ void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeTVector
 
 void GetQuaternionFromPositionToPositionFromUnitVector(KgeQuaternion& result, const KgeVertex& from,
                                                        const KgeVertex& to) {
-    SetShortestTurn(result, ToVector(from), ToVector(to), 1);
+    GetQuaternionFromPositionToPosition(result, from, to);
 }
 
 void KgeSetQuaternion(KgeQuaternion& result, const KgeTVector& direction) {
-    result = {0, 0.0 - direction.z, direction.y, direction.x + 1};
+    SetShortestTurn(result, {1, 0, 0, 0}, direction);
 }
 
 void QuaternionFromAngularDisplacement(KgeQuaternion& result, const KgeTVector& axis, double angle) {
-    const double sine = KmSin(angle / 2);
-    result = {axis.x * sine, axis.y * sine, axis.z * sine, KmCos(angle / 2)};
+    const auto [sine, cosine] = KmSinCos(angle / 2);
+    result = {axis.x * sine, axis.y * sine, axis.z * sine, cosine};
 }
 
 void ConstraintQuaternion(KgeQuaternion& quaternion, double limit) {

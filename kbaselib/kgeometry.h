@@ -30,12 +30,14 @@ void KgeSetRM(KgeAMatrix& matrix, const KgeRMatrix& rotation);
 /// Whether the matrix mirrors.
 bool IsLeftHand(const KgeAMatrix& matrix);
 
-/// Makes the axes orthonormal; X keeps its direction, Y its side.
+/// Makes the axes orthonormal; X keeps its direction, Y its side. An X of length 0 leaves no axes.
 void Orthogonalize(KgeRMatrix& rotation);
 
 // Frames.
 
-/// A frame at position with X towards target and Y on the side of up, rolled about X.
+/// A frame at position with X towards target and Y on the side of up, rolled about X. Y may be any axis at
+/// right angles when the target stands straight above or below; a target at the position counts as lying
+/// along X.
 void KLookAtRoll2Transformation(KgeAMatrix& matrix, const KgeTVector& position, const KgeTVector& target,
                                 double roll, const KgeTVector& up);
 
@@ -58,7 +60,11 @@ void GetRToH(KgeRMatrix& rotation, const KgeTVector& pivot, const KgeTVector& en
 
 // Quaternions. They are not normalised; KmQtoR accepts them as they are.
 
-/// The shortest turn from one direction to the other. Opposite directions give a zero quaternion.
+/// Half a turn about an axis at right angles to the direction, which takes it to the other side.
+KgeQuaternion KgeHalfTurn(const KgeTVector& direction);
+
+/// The shortest turn from one direction to the other. Opposite directions, for which any half turn would do,
+/// give a zero quaternion.
 void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeTVector& from, const KgeTVector& to);
 void GetQuaternionFromPositionToPosition(KgeQuaternion& result, const KgeVertex& from, const KgeVertex& to);
 

@@ -5,6 +5,12 @@
 #include <cstdio>
 #include <unistd.h>
 
+namespace ozaplugins_200602_KBaselib {
+
+void KNoTraceFnc(const char*, ...) {}
+
+} // namespace ozaplugins_200602_KBaselib
+
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;

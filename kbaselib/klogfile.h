@@ -4,6 +4,13 @@
 #include "kbaselib/kstring.h"
 #include "kbaselib/kstringlist.h"
 
+namespace ozaplugins_200602_KBaselib {
+
+/// Where traces go while tracing is off: it does nothing.
+[[gnu::format(printf, 1, 2)]] void KNoTraceFnc(const char* format, ...);
+
+} // namespace ozaplugins_200602_KBaselib
+
 namespace ozaplugins_200602 {
 
 /// The messages of one import or export: kept in memory, then written to a file under a date line and a

@@ -29,8 +29,8 @@ public:
     void SetColumn(int column, const KOzaVector4& values);
 
     /// The sixteen elements themselves, row after row.
-    operator double*() { return mRows.m[0]; }
-    operator const double*() const { return mRows.m[0]; }
+    K_PASSED_AS(double, mRows.m[0])
+    K_PASSED_AS(ozaplugins_200602_KBaselib::KmRow, mRows.m)
 
     KOzaMatrix& operator+=(const KOzaMatrix& other);
     KOzaMatrix& operator-=(const KOzaMatrix& other);

@@ -9,6 +9,8 @@ class KOzaQuaternion : public KOzaComponents<KOzaQuaternion, 4> {
 public:
     KOzaQuaternion() = default;
     KOzaQuaternion(double x, double y, double z, double w) { Set(x, y, z, w); }
+    KOzaQuaternion(const KgeQuaternion& other) { Set(other.x, other.y, other.z, other.w); }
+    operator KgeQuaternion() const { return {GetAt(0), GetAt(1), GetAt(2), GetAt(3)}; }
 
     void Set(double x, double y, double z, double w);
 
@@ -22,12 +24,12 @@ public:
     /// Spherical XYZ angles in degrees: a twist about X, then the swing that Y and Z describe together.
     void ComposeSphericalXYZ(KOzaVector4 angles);
 
-    /// The same angles read back, in radians. A swing that turns X onto -X has no single answer and gives
-    /// half a turn for each angle.
+    /// Angles of the same rotation, in radians: those that it was composed of, unless they turn X onto -X.
     KOzaVector4 DecomposeSphericalXYZ() const;
 
     /// Equal when no component is further apart than 1e-6.
     bool operator==(const KOzaQuaternion& other) const;
+    bool operator==(const KgeQuaternion& other) const { return *this == KOzaQuaternion(other); }
 };
 
 } // namespace ozaplugins_200602

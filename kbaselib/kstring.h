@@ -101,6 +101,9 @@ public:
 
     /// Never null.
     operator const char*() const { return mBuffer; }
+
+    /// Since the pointer is never null, this would always be true; ask IsEmpty() or IsOK().
+    explicit operator bool() const = delete;
     const char* ToChars() const { return mBuffer; }
 
     /// The characters before GetLen() may be changed; an empty string has none.

@@ -18,37 +18,56 @@ constexpr Extended kHalfTurn = std::numbers::pi_v<Extended>;
 // below the limit, and the rest. Larger angles are left to the C library.
 constexpr Extended kQuarterTurn = 1.5707963267948966;
 constexpr Extended kQuarterTurnRest = 6.12323399573676588613032966137500529e-17L;
-constexpr Extended kInverseQuarterTurn = 1 / kQuarterTurn;
+constexpr double kInverseQuarterTurn = 0.6366197723675814;
 constexpr Extended kLargestAngle = 8000;
 
-constexpr int kSeriesEnd = 21;
+// The sine of x divided by x, and the cosine of x, as polynomials in x²; enough for an eighth of a turn.
+constexpr int kTerms = 10;
 
-constexpr auto kInverses = [] {
-    std::array<Extended, kSeriesEnd> inverses{};
-    for (int n = 1; n < kSeriesEnd; ++n)
-        inverses[n] = 1.0L / n;
-    return inverses;
+template <int First>
+constexpr auto kInverseFactorials = [] {
+    std::array<Extended, kTerms> terms{1};
+    for (int i = 1; i < kTerms; ++i)
+        terms[i] = -terms[i - 1] / ((2 * i + First - 2) * (2 * i + First - 1));
+    return terms;
 }();
 
-// 1 - x²/(n(n+1)) · (1 - x²/((n+2)(n+3)) · (...)): the cosine of x for n = 1, its sine divided by x for n
-// = 2.
 template <int First> Extended SumSineSeries(Extended square) {
-    Extended sum = 1;
-    for (int n = First + 16; n >= First; n -= 2)
-        sum = 1 - square * (kInverses[n] * kInverses[n + 1]) * sum;
-    return sum;
+    // Two sums side by side, of every other term, take half the time of one.
+    constexpr auto& terms = kInverseFactorials<First>;
+    const Extended fourth = square * square;
+    Extended even = terms[kTerms - 2], odd = terms[kTerms - 1];
+    for (int i = kTerms - 4; i >= 0; i -= 2) {
+        even = terms[i] + fourth * even;
+        odd = terms[i + 1] + fourth * odd;
+    }
+    return even + square * odd;
 }
 
-// The sine of the angle plus a number of quarter turns.
-Extended GetSine(Extended angle, int quarters) {
-    if (!(std::abs(angle) < kLargestAngle))
-        return quarters ? std::cos(angle) : std::sin(angle);
+struct ExtendedSineAndCosine {
+    Extended sine, cosine;
+};
 
-    const long turned = std::lrint(static_cast<double>(angle * kInverseQuarterTurn));
+ExtendedSineAndCosine GetSineAndCosine(double angle) {
+    if (!(std::abs(angle) < kLargestAngle))
+        return {std::sin(Extended(angle)), std::cos(Extended(angle))};
+
+    // What is left of the angle after the nearest number of quarter turns.
+    const int turned = static_cast<int>(std::lrint(angle * kInverseQuarterTurn));
     const Extended rest = (angle - turned * kQuarterTurn) - turned * kQuarterTurnRest;
-    const long quadrant = (turned + quarters) & 3;
-    const Extended sine = quadrant & 1 ? SumSineSeries<1>(rest * rest) : rest * SumSineSeries<2>(rest * rest);
-    return quadrant & 2 ? -sine : sine;
+
+    const Extended square = rest * rest;
+    const Extended sine = rest * SumSineSeries<2>(square), cosine = SumSineSeries<1>(square);
+    switch (turned & 3) {
+    case 0:
+        return {sine, cosine};
+    case 1:
+        return {cosine, -sine};
+    case 2:
+        return {-sine, -cosine};
+    default:
+        return {-cosine, sine};
+    }
 }
 
 // The angles whose tangents are 0, 1/8, ... 1, by Euler's series.
@@ -64,17 +83,32 @@ constexpr auto kAnglesOfEighths = [] {
     return angles;
 }();
 
-// The angle whose tangent is given, from 0 to 1: the nearest of the angles above and a small rest.
-Extended GetAcuteAngle(Extended tangent) {
-    const int eighths = static_cast<int>(tangent * 8 + 0.5L);
-    const Extended near = eighths / 8.0L;
-    const Extended rest = (tangent - near) / (1 + tangent * near);
+constexpr auto kInverses = [] {
+    std::array<Extended, 18> inverses{};
+    for (int n = 1; n < 18; ++n)
+        inverses[n] = 1.0L / n;
+    return inverses;
+}();
 
-    const Extended square = rest * rest;
-    Extended sum = 0;
-    for (int n = 17; n >= 1; n -= 2)
-        sum = kInverses[n] - square * sum;
-    return kAnglesOfEighths[eighths] + rest * sum;
+// The angle from the longer side to a point: the nearest of the angles above and a small rest.
+Extended GetAcuteAngle(Extended shorter, Extended longer) {
+    if (std::isinf(longer))
+        return shorter == longer ? kHalfTurn / 4 : 0;
+
+    const int eighths =
+        static_cast<int>(static_cast<double>(shorter) / static_cast<double>(longer) * 8 + 0.5);
+    const Extended near = eighths / 8.0L;
+    const Extended rest = (shorter - near * longer) / (longer + near * shorter);
+
+    // Two sums side by side, as above.
+    const Extended square = rest * rest, fourth = square * square;
+    Extended even = kInverses[17], odd = kInverses[15];
+    for (int n = 13; n >= 1; n -= 4) {
+        even = kInverses[n] + fourth * even;
+        if (n > 1)
+            odd = kInverses[n - 2] + fourth * odd;
+    }
+    return kAnglesOfEighths[eighths] + rest * (even - square * odd);
 }
 
 Extended GetAngle(Extended y, Extended x) {
@@ -84,19 +118,27 @@ Extended GetAngle(Extended y, Extended x) {
 
     Extended angle = 0;
     if (height > width)
-        angle = kHalfTurn / 2 - GetAcuteAngle(width / height);
+        angle = kHalfTurn / 2 - GetAcuteAngle(width, height);
     else if (height != 0)
-        angle = GetAcuteAngle(height == width ? 1 : height / width);
+        angle = GetAcuteAngle(height, width);
     return std::copysign(std::signbit(x) ? kHalfTurn - angle : angle, y);
 }
 
 } // namespace
 
-double KmSin(double angle) { return static_cast<double>(GetSine(angle, 0)); }
+KmSineAndCosine KmSinCos(double angle) {
+    const auto [sine, cosine] = GetSineAndCosine(angle);
+    return {static_cast<double>(sine), static_cast<double>(cosine)};
+}
 
-double KmCos(double angle) { return static_cast<double>(GetSine(angle, 1)); }
+double KmSin(double angle) { return KmSinCos(angle).sine; }
 
-double KmTan(double angle) { return static_cast<double>(GetSine(angle, 0) / GetSine(angle, 1)); }
+double KmCos(double angle) { return KmSinCos(angle).cosine; }
+
+double KmTan(double angle) {
+    const auto [sine, cosine] = GetSineAndCosine(angle);
+    return static_cast<double>(sine / cosine);
+}
 
 double KmAsin(double sine) {
     const Extended s = sine;

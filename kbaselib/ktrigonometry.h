@@ -9,6 +9,13 @@ namespace ozaplugins_200602_KBaselib {
 
 double KmSin(double angle);
 double KmCos(double angle);
+
+/// Both for little more than the price of one.
+struct KmSineAndCosine {
+    double sine, cosine;
+};
+KmSineAndCosine KmSinCos(double angle);
+
 double KmTan(double angle);
 
 /// Not a number outside -1 to 1.

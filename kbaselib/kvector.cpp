@@ -16,20 +16,6 @@ void KOzaVector4::Normalize() { KVNNormalize(*this, *this, 3); }
 
 bool KOzaVector4::operator==(const KOzaVector4& other) const { return KVNIsNear(*this, other, 3); }
 
-namespace {
-
-/// A half turn about an axis at right angles to a direction: X, or what is nearest to it.
-KgeQuaternion GetHalfTurn(const KgeTVector& direction) {
-    const bool isAlongX = std::abs(direction.x) > 0.9;
-    double axis[3] = {isAlongX ? 0.0 : 1.0, isAlongX ? 1.0 : 0.0, 0.0};
-    const double part = KVNDot(axis, direction, 3);
-    for (int i = 0; i < 3; ++i)
-        axis[i] -= part * direction[i];
-    return {axis[0], axis[1], axis[2], 0.0};
-}
-
-} // namespace
-
 bool KOzaVector4::AxisAlignmentInEulerAngle(KOzaVector4 origin, KOzaVector4 first, KOzaVector4 second,
                                             KOzaVector4& angles) {
     first -= origin;
@@ -42,17 +28,14 @@ bool KOzaVector4::AxisAlignmentInEulerAngle(KOzaVector4 origin, KOzaVector4 firs
     };
     const bool agree = isSmall(first - second), oppose = isSmall(first + second);
 
-    const KgeTVector from{first[0], first[1], first[2]};
     KgeQuaternion turn;
     if (!agree && oppose)
-        turn = GetHalfTurn(from);
+        turn = KgeHalfTurn(first);
     else if (!agree)
-        GetQuaternionFromPositionToPosition(turn, from, KgeTVector{second[0], second[1], second[2]});
+        GetQuaternionFromPositionToPosition(turn, first, second);
 
     KgeRMatrix matrix;
-    KgeRVector rotation;
-    KmRtoVXYZ(rotation, KmQtoR(matrix, turn));
-    std::copy_n(static_cast<const double*>(rotation), 3, &angles[0]);
+    KmRtoVXYZ(angles, KmQtoR(matrix, turn));
     return true;
 }
 

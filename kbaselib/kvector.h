@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kbaselib/kgematrix.h"
+#include "kbaselib/knamespaces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,8 +11,7 @@
 
 namespace ozaplugins_200602 {
 
-template <typename T>
-concept KOzaNumber = std::is_arithmetic_v<T>;
+using ozaplugins_200602_KBaselib::KgeVector;
 
 /// What vectors and quaternions share: their doubles, and arithmetic component by component.
 ///
@@ -24,8 +24,7 @@ public:
     double GetAt(int index) const { return mComponents[index]; }
     void SetAt(int index, double value) { mComponents[index] = value; }
 
-    operator double*() { return mComponents; }
-    operator const double*() const { return mComponents; }
+    K_PASSED_AS(double, mComponents)
 
     T& operator+=(const T& other) { return Apply(other, std::plus()); }
     T& operator-=(const T& other) { return Apply(other, std::minus()); }
@@ -37,17 +36,15 @@ public:
     T operator*(const T& other) const { return Copy() *= other; }
     T operator/(const T& other) const { return Copy() /= other; }
 
-    // Any type of number: with double alone, "vector + 1" could also mean the pointer that a vector converts
-    // to.
-    T& operator+=(KOzaNumber auto number) { return *this += Repeat(number); }
-    T& operator-=(KOzaNumber auto number) { return *this -= Repeat(number); }
-    T& operator*=(KOzaNumber auto number) { return *this *= Repeat(number); }
-    T& operator/=(KOzaNumber auto number) { return *this /= Repeat(number); }
+    T& operator+=(double number) { return *this += Repeat(number); }
+    T& operator-=(double number) { return *this -= Repeat(number); }
+    T& operator*=(double number) { return *this *= Repeat(number); }
+    T& operator/=(double number) { return *this /= Repeat(number); }
 
-    T operator+(KOzaNumber auto number) const { return Copy() += number; }
-    T operator-(KOzaNumber auto number) const { return Copy() -= number; }
-    T operator*(KOzaNumber auto number) const { return Copy() *= number; }
-    T operator/(KOzaNumber auto number) const { return Copy() /= number; }
+    T operator+(double number) const { return Copy() += number; }
+    T operator-(double number) const { return Copy() -= number; }
+    T operator*(double number) const { return Copy() *= number; }
+    T operator/(double number) const { return Copy() /= number; }
     T operator-() const { return Copy() *= -1.0; }
 
 protected:
@@ -70,15 +67,26 @@ private:
 
 /// A point, direction, translation, Euler rotation in degrees, scaling or colour: x, y, z and w.
 ///
-/// Geometric operations and comparison leave w aside. A new vector is (0, 0, 0, 0).
+/// Geometric operations and comparison leave w aside. A new vector is (0, 0, 0, 0). It converts to and from
+/// the vectors of kgematrix.h; where those have three components, w is 0.
 class KOzaVector4 : public KOzaComponents<KOzaVector4, 4> {
 public:
     KOzaVector4() = default;
     KOzaVector4(double x, double y, double z, double w) { Set(x, y, z, w); }
 
-    /// Copies four doubles.
-    KOzaVector4(const double* values) { *this = values; }
-    KOzaVector4& operator=(const double* values);
+    /// Copies the four doubles of an array.
+    template <typename T>
+    requires std::same_as < std::remove_const_t<T>,
+    double > KOzaVector4(T* values) { std::copy_n(values, 4, mComponents); }
+
+    template <KgeVector T> KOzaVector4(const T& vector) {
+        std::copy_n(vector.GetDoubles(), sizeof(T) / sizeof(double), mComponents);
+    }
+    template <KgeVector T> operator T() const {
+        T vector;
+        std::copy_n(mComponents, sizeof(T) / sizeof(double), vector.GetDoubles());
+        return vector;
+    }
 
     void Set(double x, double y, double z, double w);
 
@@ -96,6 +104,7 @@ public:
 
     /// Equal when x, y and z are no further apart than 1e-6.
     bool operator==(const KOzaVector4& other) const;
+    template <KgeVector T> bool operator==(const T& other) const { return *this == KOzaVector4(other); }
 
     /// The XYZ angles that turn the direction from origin to first onto that from origin to second; w stays
     /// as it was. Returns true.
@@ -122,14 +131,11 @@ public:
     bool operator==(const KOzaVector2& other) const;
 };
 
-inline KOzaVector4& KOzaVector4::operator=(const double* values) {
-    std::copy_n(values, 4, mComponents);
-    return *this;
-}
-
 inline void KOzaVector4::Set(double x, double y, double z, double w) {
-    const double values[] = {x, y, z, w};
-    *this = values;
+    mComponents[0] = x;
+    mComponents[1] = y;
+    mComponents[2] = z;
+    mComponents[3] = w;
 }
 
 inline double KOzaVector4::DotProduct(const KOzaVector4& other) const {

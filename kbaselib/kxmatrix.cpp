@@ -16,13 +16,15 @@ KOzaVector4 KOzaXMatrix::GetColumn(int column) const {
 
 KOzaVector4 KOzaXMatrix::GetT() const { return {mRows.m[3][0], mRows.m[3][1], mRows.m[3][2], 0}; }
 
-KOzaVector4 KOzaXMatrix::GetR() const {
+void KOzaXMatrix::GetRS(KOzaVector4& R, KOzaVector4& S) const {
     KgeRMatrix rotation;
-    KgeSVector scaling;
-    KmAtoRS(rotation, scaling, mRows, true);
+    KmAtoRS(rotation, S, mRows, true);
+    KmRtoVXYZ(R, rotation);
+}
 
-    KOzaVector4 angles;
-    KmRtoVXYZ(angles, rotation);
+KOzaVector4 KOzaXMatrix::GetR() const {
+    KOzaVector4 angles, scaling;
+    GetRS(angles, scaling);
     return angles;
 }
 
@@ -39,6 +41,12 @@ KOzaVector4 KOzaXMatrix::GetS() const {
     KOzaVector4 scaling;
     KmAtoRS(rotation, scaling, mRows, true);
     return scaling;
+}
+
+void KOzaXMatrix::SetT(const KOzaVector4& T) {
+    KOzaVector4 angles, scaling;
+    GetRS(angles, scaling);
+    SetTRS(T, angles, scaling);
 }
 
 void KOzaXMatrix::SetTRS(const KOzaVector4& T, const KOzaVector4& R, const KOzaVector4& S) {

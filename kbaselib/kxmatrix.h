@@ -17,6 +17,7 @@ class KOzaXMatrix {
 public:
     KOzaXMatrix() = default;
     KOzaXMatrix(const KOzaXMatrix& other) { *this = other; }
+    KOzaXMatrix(const KgeAMatrix& other) { *this = other; }
     KOzaXMatrix(const KOzaVector4& T, const KOzaVector4& R, const KOzaVector4& S) { SetTRS(T, R, S); }
 
     KOzaXMatrix& operator=(const KOzaXMatrix& other) { return *this = other.mRows; }
@@ -31,8 +32,8 @@ public:
     KOzaVector4 GetColumn(int column) const;
 
     /// The sixteen elements themselves, row after row.
-    operator double*() { return mRows.m[0]; }
-    operator const double*() const { return mRows.m[0]; }
+    K_PASSED_AS(double, mRows.m[0])
+    K_PASSED_AS(ozaplugins_200602_KBaselib::KmRow, mRows.m)
     operator KgeAMatrix&() { return mRows; }
     operator const KgeAMatrix&() const { return mRows; }
 
@@ -47,7 +48,7 @@ public:
     void SetTQS(const KOzaVector4& T, const KOzaQuaternion& Q, const KOzaVector4& S);
 
     /// Each replaces one part, reads the others back and builds the matrix anew, without its shear.
-    void SetT(const KOzaVector4& T) { SetTRS(T, GetR(), GetS()); }
+    void SetT(const KOzaVector4& T);
     void SetR(const KOzaVector4& R) { SetTRS(GetT(), R, GetS()); }
     void SetQ(const KOzaQuaternion& Q) { SetTQS(GetT(), Q, GetS()); }
     void SetS(const KOzaVector4& S) { SetTRS(GetT(), GetR(), S); }
@@ -63,10 +64,10 @@ public:
     KOzaXMatrix operator-() const;
 
     /// These scale the 3x3 part. The result of the first two has no translation; the others keep theirs.
-    KOzaXMatrix operator*(KOzaNumber auto factor) const { return Scaled(factor); }
-    KOzaXMatrix operator/(KOzaNumber auto divisor) const { return Scaled(1.0 / divisor); }
-    KOzaXMatrix& operator*=(KOzaNumber auto factor) { return Scale(factor); }
-    KOzaXMatrix& operator/=(KOzaNumber auto divisor) { return Scale(1.0 / divisor); }
+    KOzaXMatrix operator*(double factor) const { return Scaled(factor); }
+    KOzaXMatrix operator/(double divisor) const { return Scaled(1.0 / divisor); }
+    KOzaXMatrix& operator*=(double factor) { return Scale(factor); }
+    KOzaXMatrix& operator/=(double divisor) { return Scale(1.0 / divisor); }
 
     /// The point transformed.
     KOzaVector4 MultT(const KOzaVector4& T) const;
@@ -82,6 +83,7 @@ public:
     bool operator==(const KOzaXMatrix& other) const;
 
 private:
+    void GetRS(KOzaVector4& R, KOzaVector4& S) const;
     KOzaXMatrix Scaled(double factor) const;
     KOzaXMatrix& Scale(double factor);
 

@@ -1,66 +1,43 @@
 #include "kfcurve/kfcurve.h"
 
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurvewatch.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
+#include <utility>
 
 namespace ozaplugins_200602_KFCurve {
 
 KTime gsTimeEpsilon;
-std::int32_t gRecordingMemory = 0;
-
-namespace {
-
-// What a block of keys and a step of the block table count, on every machine.
-constexpr int kRecordedBlockBytes = 1024;
-constexpr int kRecordedTableStepBytes = 256;
-
-/// The block table grows by this many keys.
-constexpr int kKeysPerTableStep = 2048;
-
-void* AllocateRecorded(std::size_t size, std::int32_t recordedSize) {
-    gRecordingMemory += recordedSize;
-    void* memory = ozaplugins_200602::OzaSdkMalloc(size);
-    return memory ? std::memset(memory, 0, size) : nullptr;
-}
-
-void FreeRecorded(void* memory, std::int32_t recordedSize) {
-    if (memory)
-        gRecordingMemory -= recordedSize;
-    ozaplugins_200602::OzaSdkFree(memory);
-}
-
-void FreeTable(void* table, int keyCapacity) {
-    FreeRecorded(table, keyCapacity / kKeysPerTableStep * kRecordedTableStepBytes);
-}
-
-int GetTableSteps(int keyCount) { return keyCount / kKeysPerTableStep + (keyCount % kKeysPerTableStep != 0); }
-
-} // namespace
-
-int GetRecordingMemory() { return gRecordingMemory; }
-
-void* WatchMalloc(unsigned size) { return AllocateRecorded(size, static_cast<std::int32_t>(size)); }
-
-void WatchFree(void* memory, unsigned size) { FreeRecorded(memory, static_cast<std::int32_t>(size)); }
 
 // Life and settings.
 
 KFCurve* KFCurveCreate() { return new KFCurve; }
 
-KFCurve::KFCurve() : mCallbacks(4), mCallbackData(4) { gsTimeEpsilon.SetSecondDouble(0.00001); }
+KFCurve::KFCurve() { gsTimeEpsilon.SetSecondDouble(0.00001); }
 
 KFCurve::~KFCurve() {
+    KFCurveWatch::TellOfEnd(this);
+    mIsDying = true;
+    if (!HasCallbacks())
+        return;
+
+    // The curve may be in the middle of a delivery, or of changes that were held back.
+    mIsDelivering = false;
     KeyClear();
+    KFCurveEvent event = TakePendingEvent();
+    event.Add(kCurveDestroyed, -1);
     mCallbacksImmediate = true;
-    mRecordsEvents = true;
-    CallbackAddEvent(kCurveDestroyed, -1);
+    Deliver(event);
 }
 
-void KFCurve::Destroy(int) { delete this; }
+void KFCurve::Destroy(int) {
+    // A callback that hears of the end may ask for it as well.
+    if (!mIsDying)
+        delete this;
+}
 
 void KFCurve::SetValue(float value) {
     mValue = value;
@@ -77,119 +54,60 @@ void KFCurve::SetExtrapolation(unsigned& setting, unsigned value) {
     CallbackAddEvent(kCurveKeyAttributeChanged, -1);
 }
 
-// The key store.
-
-KFCurve::KeyBlock** KFCurve::AllocateTable(int keyCount) {
-    const int steps = GetTableSteps(keyCount);
-    mKeyCapacity = steps * kKeysPerTableStep;
-    return static_cast<KeyBlock**>(
-        AllocateRecorded(GetBlockCapacity() * sizeof(KeyBlock*), steps * kRecordedTableStepBytes));
+void KFCurve::SetWasData(int wasData) {
+    if (wasData == GetWasData())
+        return;
+    GetExtras().WasData = wasData;
+    ReleaseUnusedExtras();
 }
 
-void KFCurve::FreeBlock(int block) {
-    FreeRecorded(mBlocks[block], kRecordedBlockBytes);
-    mBlocks[block] = nullptr;
+// What most curves lack.
+
+KFCurve::Extras& KFCurve::GetExtras() {
+    if (!mExtras)
+        mExtras.reset(new Extras);
+    return *mExtras;
 }
 
-void KFCurve::ReplaceTable(int keyCount) {
-    KeyBlock** const oldTable = mBlocks;
-    const int oldCapacity = mKeyCapacity;
-    mBlocks = AllocateTable(keyCount);
-    std::copy_n(oldTable, mLastBlock + 1, mBlocks);
-    FreeTable(oldTable, oldCapacity);
+void KFCurve::ReleaseUnusedExtras() {
+    if (mExtras && !IsCandidate() && mExtras->PendingEvent.Count == 0 && mExtras->WasData == 0 &&
+        mExtras->FurtherCallbacks.GetCount() == 0)
+        mExtras.reset();
 }
+
+void KFCurve::SetCandidateTime(KTime time) {
+    if (time == CandidateGetTime())
+        return;
+    GetExtras().CandidateTime = time;
+    ReleaseUnusedExtras();
+}
+
+// Room for keys.
 
 void KFCurve::InitBuffers(int keyCount) {
     ForgetCandidate();
-    if (keyCount <= 0)
-        return;
-    if (mKeyCapacity < keyCount)
-        ReplaceTable(keyCount);
-    while (mLastBlock < (keyCount - 1) / kKeysPerBlock)
-        mBlocks[++mLastBlock] =
-            static_cast<KeyBlock*>(AllocateRecorded(sizeof(KeyBlock), kRecordedBlockBytes));
+    if (mKeys.GetCapacity() < keyCount)
+        mKeys.Resize(keyCount);
 }
 
-void KFCurve::FreeStore() {
-    for (int block = mLastBlock; block >= 0; --block)
-        FreeBlock(block);
-    FreeTable(mBlocks, mKeyCapacity);
-    mBlocks = nullptr;
-    mKeyCapacity = 0;
-    mLastBlock = -1;
-}
-
-void KFCurve::KeyShrink() {
-    if (mKeyCount == 0) {
-        FreeStore();
-        return;
-    }
-    while (mLastBlock > (mKeyCount - 1) / kKeysPerBlock)
-        FreeBlock(mLastBlock--);
-
-    // A table with only one step to spare stays, so that keys may come and go.
-    if (mKeyCapacity / kKeysPerTableStep > mKeyCount / kKeysPerTableStep + 1)
-        ReplaceTable(mKeyCount);
-}
+void KFCurve::KeyShrink() { mKeys.Resize(mKeyCount); }
 
 void KFCurve::KeyClear() {
     KFCurveModification modification(*this);
     ForgetCandidate();
     const int formerCount = mKeyCount;
     mKeyCount = 0;
-    FreeStore();
+    mKeys.Resize(0);
     CallbackAddEvent(kCurveKeyRemoved, 0);
     CallbackAddEvent(kCurveKeyRemoved, formerCount);
 }
 
-void KFCurve::MoveKeys(int from, int to, int count) {
-    // Pieces that cross no block border are moved at once, from the side that nothing is moved onto.
-    while (count > 0) {
-        if (to < from) {
-            const int piece =
-                std::min({count, kKeysPerBlock - from % kKeysPerBlock, kKeysPerBlock - to % kKeysPerBlock});
-            std::copy_n(KeyGetPtr(from), piece, KeyGetPtr(to));
-            from += piece;
-            to += piece;
-            count -= piece;
-        } else {
-            const int lastFrom = from + count - 1;
-            const int lastTo = to + count - 1;
-            const int piece = std::min({count, lastFrom % kKeysPerBlock + 1, lastTo % kKeysPerBlock + 1});
-            const KFCurveKey* end = KeyGetPtr(lastFrom) + 1;
-            std::copy_backward(end - piece, end, KeyGetPtr(lastTo) + 1);
-            count -= piece;
-        }
-    }
-}
-
 void KFCurve::RemoveRange(int first, int last) {
-    // Whole blocks between the ends of the gap go at once.
-    const int firstFreed = first / kKeysPerBlock + 1;
-    const int freedBlocks = std::max(0, (last + 1) / kKeysPerBlock - firstFreed);
-    if (freedBlocks > 0) {
-        for (int block = firstFreed; block < firstFreed + freedBlocks; ++block)
-            FreeBlock(block);
-        std::copy(mBlocks + firstFreed + freedBlocks, mBlocks + mLastBlock + 1, mBlocks + firstFreed);
-        std::fill_n(mBlocks + mLastBlock + 1 - freedBlocks, freedBlocks, nullptr);
-        mLastBlock -= freedBlocks;
-        mKeyCount -= freedBlocks * kKeysPerBlock;
-        last -= freedBlocks * kKeysPerBlock;
-    }
-    MoveKeys(last + 1, first, mKeyCount - last - 1);
+    mKeys.Move(last + 1, first, mKeyCount - last - 1);
     mKeyCount -= last + 1 - first;
-}
-
-bool KFCurve::CheckCurve() const {
-    if (!mBlocks)
-        return mLastBlock == -1 && mKeyCount == 0;
-    if (mLastBlock == -1)
-        return false;
-    const int lastNeeded = std::max(mLastBlock, (mKeyCount - 1) / kKeysPerBlock);
-    for (int block = 0; block < GetBlockCapacity(); ++block)
-        if ((mBlocks[block] != nullptr) != (block <= lastNeeded))
-            return false;
-    return true;
+    // Keys come and go one by one; a span that went leaves no room behind.
+    if (first < last)
+        KeyShrink();
 }
 
 // Finding keys.
@@ -268,14 +186,15 @@ int KFCurve::KeyAdd(KTime time, const KFCurveKey& key, int* last) {
     KFCurveKey added = key;
     added.SetTime(time);
 
-    InitBuffers(mKeyCount + 1);
+    ForgetCandidate();
     const int index = KeyFindAtOrAfter(time, last);
     if (IsKeyAt(index, time)) {
         KeySet(index, added);
         return index;
     }
 
-    MoveKeys(index, index + 1, mKeyCount - index);
+    InitBuffers(mKeyCount + 1);
+    mKeys.Move(index, index + 1, mKeyCount - index);
     *KeyGetPtr(index) = added;
     ++mKeyCount;
     if (last)
@@ -313,8 +232,9 @@ int KFCurve::KeyAppend(KTime time, const KFCurve* source, int sourceIndex) {
     KFCurveKey key = source->KeyGet(sourceIndex);
     key.SetTime(time);
     AppendSlot() = key;
-    CallbackAddEvent(kCurveKeyAdded, mKeyCount - 1);
-    return mKeyCount - 1;
+    const int index = mKeyCount - 1;
+    CallbackAddEvent(kCurveKeyAdded, index);
+    return index;
 }
 
 int KFCurve::KeyAppendFast(KTime time, float value) {
@@ -351,9 +271,11 @@ KFCurveKey& KFCurve::GetSlotToSet(int index, int& eventType) {
 
 void KFCurve::TellOfSetKey(int eventType, int index) {
     // A new key is two changes: there is one more, and it has its values.
+    KFCurveWatch watch(this);
     if (eventType == kCurveKeyAdded)
         CallbackAddEvent(eventType, index);
-    CallbackAddEvent(eventType, index);
+    if (watch.IsAlive())
+        CallbackAddEvent(eventType, index);
 }
 
 bool KFCurve::KeySet(int index, const KFCurveKey& key) {
@@ -401,51 +323,88 @@ void KFCurveEvent::Add(int type, int index) {
 }
 
 void KFCurve::CallbackAddEvent(int type, int index) {
-    if (!mRecordsEvents)
-        return;
-    mPendingEvent.Add(type, index);
     IncrementUpdateId(type & kCurveDisplayChanged ? 0x10000 : 1);
-    if (mCallbacksImmediate)
-        DeliverEvents();
+    if (!mCallbacksImmediate || mIsDelivering) {
+        GetExtras().PendingEvent.Add(type, index);
+    } else if (HasCallbacks()) {
+        KFCurveEvent event;
+        event.Add(type, index);
+        Deliver(event);
+    }
 }
 
-void KFCurve::DeliverEvents() {
-    // A callback that changes the curve ends up here again; its changes wait for the loop below.
-    if (mDeliveryIndex >= 0)
-        return;
-    while (mCallbacksImmediate && mPendingEvent.Count > 0) {
-        KFCurveEvent event = mPendingEvent;
-        mPendingEvent.Clear();
-        for (mDeliveryIndex = 0; mDeliveryIndex < mCallbacks.GetCount(); ++mDeliveryIndex)
-            mCallbacks[mDeliveryIndex](this, &event, mCallbackData[mDeliveryIndex]);
-        mDeliveryIndex = -1;
+KFCurveEvent KFCurve::TakePendingEvent() {
+    KFCurveEvent event;
+    if (mExtras) {
+        std::swap(event, mExtras->PendingEvent);
+        ReleaseUnusedExtras();
     }
+    return event;
+}
+
+void KFCurve::Deliver(KFCurveEvent event) {
+    KFCurveWatch watch(this);
+    mIsDelivering = true;
+    while (event.Count > 0) {
+        const auto call = [&](const Registration registration) {
+            if (registration.Function)
+                registration.Function(this, &event, registration.Data);
+            return watch.IsAlive();
+        };
+        if (!call(mFirstCallback))
+            return;
+        for (int i = 0; mExtras && i < mExtras->FurtherCallbacks.GetCount(); ++i)
+            if (!call(mExtras->FurtherCallbacks[i]))
+                return;
+
+        // What the callbacks have changed comes next, unless one of them holds changes back.
+        event = mCallbacksImmediate ? TakePendingEvent() : KFCurveEvent();
+    }
+    mIsDelivering = false;
+    RemoveUnregistered();
 }
 
 void KFCurve::CallbackEnable(bool enable) {
     if (enable == mCallbacksImmediate)
         return;
     mCallbacksImmediate = enable;
-    if (enable)
-        DeliverEvents();
+    if (enable && !mIsDelivering)
+        Deliver(TakePendingEvent());
 }
 
 void KFCurve::CallbackRegister(Callback callback, void* data) {
-    mCallbacks.Add(callback);
-    mCallbackData.Add(data);
+    if (HasCallbacks() || mIsDelivering)
+        GetExtras().FurtherCallbacks.Add({callback, data});
+    else
+        mFirstCallback = {callback, data};
 }
 
 void KFCurve::CallbackUnregister(Callback callback, void* data) {
-    for (int index = mCallbacks.GetCount() - 1; index >= 0; --index) {
-        if (mCallbacks[index] != callback || mCallbackData[index] != data)
-            continue;
-        mCallbacks.RemoveAt(index);
-        mCallbackData.RemoveAt(index);
-        // During a delivery, the registrations after the removed one still get their call.
-        if (index <= mDeliveryIndex)
-            --mDeliveryIndex;
+    const auto remove = [&](Registration& registration) {
+        const bool isWanted = registration.Function == callback && registration.Data == data;
+        if (isWanted)
+            registration.Function = nullptr;
+        return isWanted;
+    };
+    bool isRemoved = false;
+    for (int i = mExtras ? mExtras->FurtherCallbacks.GetCount() - 1 : -1; i >= 0 && !isRemoved; --i)
+        isRemoved = remove(mExtras->FurtherCallbacks[i]);
+    if (!isRemoved)
+        remove(mFirstCallback);
+    RemoveUnregistered();
+}
+
+/// During a delivery, which counts on the places of all registrations, this is left to its end.
+void KFCurve::RemoveUnregistered() {
+    if (mIsDelivering || !mExtras)
         return;
-    }
+    KArrayTemplate<Registration>& further = mExtras->FurtherCallbacks;
+    for (int i = further.GetCount() - 1; i >= 0; --i)
+        if (!further[i].Function)
+            further.RemoveAt(i);
+    if (!mFirstCallback.Function && further.GetCount() > 0)
+        mFirstCallback = further.RemoveAt(0);
+    ReleaseUnusedExtras();
 }
 
 void KFCurve::KeyModifyBegin() {

@@ -3,8 +3,10 @@
 #include "kbaselib/kalloc.h"
 #include "kbaselib/karray.h"
 #include "kfcurve/kfcurvekey.h"
+#include "kfcurve/kfcurvekeystore.h"
 
 #include <cstdint>
+#include <memory>
 
 namespace ozaplugins_200602 {
 class KOza;
@@ -63,6 +65,7 @@ struct KFCurveEvent {
 /// through time in steps keep it between calls. Null uses the curve's own.
 ///
 /// A curve belongs to one caller at a time. Whoever creates it destroys it; curve nodes own their curves.
+/// A scene has millions of curves, most without keys: what few of them need stands in a record of its own.
 class KFCurve {
 public:
     K_SDK_ALLOCATED
@@ -72,7 +75,7 @@ public:
     KFCurve(const KFCurve&) = delete;
     KFCurve& operator=(const KFCurve&) = delete;
 
-    /// Deletes the curve.
+    /// Deletes the curve, also from its own callbacks.
     void Destroy(int = 0);
 
     /// The default value.
@@ -120,6 +123,8 @@ public:
 
     /// The keys as repetition and mirroring show them, numbered from 0 through all copies.
     int KeyGetCountAll() const;
+    enum Region { eBeforeAll = 0, eCopyBefore = 1, eKeys = 2, eCopyAfter = 3, eAfterAll = 4 };
+    /// The key that stands there; the region is one of the above.
     int MapIndexAll(int allIndex, int& region) const;
     KFCurveKey* KeyGetRawAll(int allIndex);
     KTime KeyGetTimeAll(int allIndex) const;
@@ -160,12 +165,11 @@ public:
     void KeySetTCB(int index, KTime time, float value, float tension = 0.0f, float continuity = 0.0f,
                    float bias = 0.0f);
 
-    /// A record stays at its address while the number of keys does not change. Writing to it raises no event.
+    /// A record stays at its address until keys, or room for them, are added or removed. Writing to it raises
+    /// no event.
     KFCurveKey KeyGet(int index) const { return *KeyGetPtr(index); }
-    KFCurveKey* KeyGetPtr(int index) { return &mBlocks[index / kKeysPerBlock]->Keys[index % kKeysPerBlock]; }
-    const KFCurveKey* KeyGetPtr(int index) const {
-        return &mBlocks[index / kKeysPerBlock]->Keys[index % kKeysPerBlock];
-    }
+    KFCurveKey* KeyGetPtr(int index) { return mKeys.Get(index); }
+    const KFCurveKey* KeyGetPtr(int index) const { return mKeys.Get(index); }
     KFCurveKey* KeyGetRaw(int index) { return KeyGetPtr(index); }
     KFCurveKey* InternalKeyGetPtr(int index) { return KeyGetPtr(index); }
 
@@ -301,9 +305,9 @@ public:
     float CandidateEvaluate(KTime time, int* last = nullptr);
     bool CandidateClear();
     bool CandidateSet(KTime time, double value);
-    bool IsCandidate() const { return mCandidateTime != kPlusInfinity; }
+    bool IsCandidate() const { return CandidateGetTime() != kPlusInfinity; }
     float CandidateGet() const { return mCandidateValue; }
-    KTime CandidateGetTime() const { return mCandidateTime; }
+    KTime CandidateGetTime() const { return mExtras ? mExtras->CandidateTime : kPlusInfinity; }
 
     /// Makes the candidate a key and mends its neighbours, so that the rest of the curve keeps its shape.
     ///
@@ -388,8 +392,8 @@ public:
 
     /// Whether the keys are sampled data: kept for the curve's owners, and a guess by the keys' look. The
     /// guess is 2 for evenly spaced keys of one kind, 1 for uneven or single ones, 0 otherwise.
-    void SetWasData(int wasData) { mWasData = wasData; }
-    int GetWasData() const { return mWasData; }
+    void SetWasData(int wasData);
+    int GetWasData() const { return mExtras ? mExtras->WasData : 0; }
     int GuessWasData(KTime* start = nullptr, KTime* period = nullptr) const;
 
     /// The local extremes of the segment that a key starts, without regard to weights. Returns their number;
@@ -404,7 +408,7 @@ public:
     void IsClamped(int index, bool& left, bool& right) const;
 
     /// Whether the key store is consistent.
-    bool CheckCurve() const;
+    bool CheckCurve() const { return mKeyCount >= 0 && mKeyCount <= mKeys.GetCapacity(); }
 
     // Storage in an OZA file, as fields of the block that is being written or read.
 
@@ -435,7 +439,7 @@ public:
 
     /// Off holds changes back, on delivers them. To change a curve quietly: off, change, clear, on.
     void CallbackEnable(bool enable);
-    void CallbackClear() { mPendingEvent.Clear(); }
+    void CallbackClear() { TakePendingEvent(); }
     void CallbackAddEvent(int type, int index);
 
     /// Counts changes of values in the low 16 bits and changes of display state in the high ones.
@@ -444,10 +448,18 @@ public:
     void IncrementUpdateId(int count) { mUpdateId += static_cast<std::uint32_t>(count); }
 
 private:
-    static constexpr int kKeysPerBlock = 32;
+    struct Registration {
+        Callback Function = nullptr; ///< also null once it has been removed during a delivery
+        void* Data = nullptr;
+    };
+    /// What a curve has only for a while, or hardly ever: made on first use, and gone when it is empty again.
+    struct Extras {
+        K_SDK_ALLOCATED
 
-    struct KeyBlock {
-        KFCurveKey Keys[kKeysPerBlock];
+        KTime CandidateTime = kPlusInfinity;
+        KFCurveEvent PendingEvent;
+        int WasData = 0;
+        KArrayTemplate<Registration> FurtherCallbacks; ///< all but the first
     };
     struct Extrapolation {
         unsigned Type = kExtrapolationConstant;
@@ -478,19 +490,22 @@ private:
     }
     void SetExtrapolation(unsigned& setting, unsigned value);
     void ReadExtrapolation(KOza& oza, const char* name, Extrapolation& extrapolation);
-    void ForgetCandidate() { mCandidateTime = kPlusInfinity; }
-    void DeliverEvents();
+    Extras& GetExtras();
+    void ReleaseUnusedExtras();
+    void SetCandidateTime(KTime time);
+    void ForgetCandidate() { SetCandidateTime(kPlusInfinity); }
 
-    // The key store.
-    int GetBlockCapacity() const { return mKeyCapacity / kKeysPerBlock; }
-    KeyBlock** AllocateTable(int keyCount);
-    void ReplaceTable(int keyCount);
-    void FreeBlock(int block);
-    void FreeStore();
+    bool HasCallbacks() const {
+        return mFirstCallback.Function || (mExtras && mExtras->FurtherCallbacks.GetCount() > 0);
+    }
+    KFCurveEvent TakePendingEvent();
+    void Deliver(KFCurveEvent event);
+    void RemoveUnregistered();
+
+    // Keys as a whole.
     KFCurveKey& AppendSlot();
     KFCurveKey& GetSlotToSet(int index, int& eventType);
     void TellOfSetKey(int eventType, int index);
-    void MoveKeys(int from, int to, int count);
     void RemoveRange(int first, int last);
 
     // Finding and evaluating.
@@ -537,26 +552,21 @@ private:
     float mColor[3] = {1.0f, 1.0f, 1.0f};
     float mValue = 0.0f;
     std::uint32_t mUpdateId = 0;
-    bool mCallbacksImmediate = true;
-    bool mRecordsEvents = true;
-    int mModifyDepth = 0;
 
-    KeyBlock** mBlocks = nullptr;
+    bool mCallbacksImmediate : 1 = true;
+    bool mIsDelivering : 1 = false;
+    bool mIsDying : 1 = false;
+    int mModifyDepth : 29 = 0;
+
+    KFCurveKeyStore mKeys;
     int mKeyCount = 0;
-    int mKeyCapacity = 0; ///< of the block table
-    int mLastBlock = -1;
-
+    mutable int mSearchHint = 0;
     Extrapolation mPreExtrapolation;
     Extrapolation mPostExtrapolation;
-    int mWasData = 0;
-    mutable int mSearchHint = 0;
-    KTime mCandidateTime = kPlusInfinity;
-    float mCandidateValue = 0.0f;
 
-    KFCurveEvent mPendingEvent;
-    KArrayTemplate<Callback> mCallbacks;
-    KArrayTemplate<void*> mCallbackData;
-    int mDeliveryIndex = -1; ///< the registration that is being called
+    float mCandidateValue = 0.0f;
+    Registration mFirstCallback;
+    std::unique_ptr<Extras> mExtras;
 };
 
 /// Holds a curve's changes back while it lives.

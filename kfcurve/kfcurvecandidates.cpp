@@ -5,17 +5,15 @@
 namespace ozaplugins_200602_KFCurve {
 
 float KFCurve::CandidateEvaluate(KTime time, int* last) {
-    if (!IsCandidate() || mCandidateTime != time) {
-        mCandidateValue = Evaluate(time, last);
-        mCandidateTime = time;
-    }
+    if (!IsCandidate() || CandidateGetTime() != time)
+        CandidateSet(time, Evaluate(time, last));
     return mCandidateValue;
 }
 
 bool KFCurve::CandidateClear() { return CandidateSet(kPlusInfinity, 0.0); }
 
 bool KFCurve::CandidateSet(KTime time, double value) {
-    mCandidateTime = time;
+    SetCandidateTime(time);
     mCandidateValue = static_cast<float>(value);
     return true;
 }
@@ -24,7 +22,7 @@ bool KFCurve::CandidateSet(KTime time, double value) {
 class KFCurve::CandidateKeying {
 public:
     CandidateKeying(KFCurve& curve, unsigned interpolation, unsigned tangeantMode, int continuity)
-        : mCurve(curve), mTime(curve.mCandidateTime), mValue(curve.mCandidateValue),
+        : mCurve(curve), mTime(curve.CandidateGetTime()), mValue(curve.mCandidateValue),
           mInterpolation(interpolation), mTangeantMode(tangeantMode), mContinuity(continuity) {}
 
     bool Run(int* last, bool overrideKey, double tolerance);
@@ -78,7 +76,7 @@ private:
 bool KFCurve::CandidateKey(int* last, int interpolation, int tangeantMode, int continuity, bool overrideKey,
                            KTime time, double tolerance) {
     if (time != kPlusInfinity)
-        mCandidateTime = time;
+        SetCandidateTime(time);
     if (!IsCandidate())
         return false;
     KFCurveModification modification(*this);

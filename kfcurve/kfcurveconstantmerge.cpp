@@ -75,7 +75,9 @@ void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, K
         // A second key tells what the layers come to when they don't all change with the first one.
         const KTime following = source->GetNextKeyTime(time, nullptr, true);
         const bool changesSoon = time < following && following <= last;
-        const bool needsSecondKey = keys.AreMixed() || changesSoon;
+        // Nor is there a key for the next value when that lies behind the span.
+        const bool lacksNext = keys.HasNext && time < following && stop < following;
+        const bool needsSecondKey = keys.AreMixed() || changesSoon || lacksNext;
         addKeys(time, keys.HasNext && !needsSecondKey ? kConstantNext : kConstantStandard);
         if (needsSecondKey)
             addKeys(last, kConstantStandard);

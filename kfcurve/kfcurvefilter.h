@@ -16,8 +16,6 @@ class KFCurveNode;
 class KFCurveFilter : public KObject {
     K_DECLARE_CLASS(KFCurveFilter, KObject)
 public:
-    ~KFCurveFilter() override { DestructOnce(); }
-
     const char* GetName() const { return mName; }
 
     /// The whole time line at first.

@@ -46,6 +46,29 @@ KTime GetMultipleBefore(KTime time, KTime period) {
     return KTime(time.GetTicks() - rest - (rest < 0 ? period.GetTicks() : 0));
 }
 
+bool GoesOnBeyondKeys(const KFCurve& curve) {
+    return curve.GetPreExtrapolation() != kExtrapolationConstant ||
+           curve.GetPostExtrapolation() != kExtrapolationConstant;
+}
+
+/// Widens a span to the times at which a node or its layers change. While a time warp stands still, so does
+/// what it warps.
+void WidenToChanges(const KFCurveNode& node, bool isHeld, KTime& start, KTime& stop) {
+    for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
+        if (const KFCurveNode* warp = layer->TimeWarpGet()) {
+            WidenToChanges(*warp, false, start, stop);
+            isHeld = !warp->FCurveGet() || !GoesOnBeyondKeys(*warp->FCurveGet());
+        }
+        const KFCurve* curve = layer->FCurveGet();
+        if (curve && !isHeld && curve->KeyGetCount() > 0) {
+            start = std::min(start, curve->KeyGetTime(0));
+            stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
+        }
+        for (int i = 0; i < layer->GetCount(); ++i)
+            WidenToChanges(*layer->Get(i), isHeld, start, stop);
+    }
+}
+
 /// Finds out how a sample of a curve is to be keyed. A curve without keys has no say.
 void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsigned& interpolation,
                            unsigned& mode) {
@@ -116,8 +139,9 @@ public:
     /// Adds a key to each new curve, of the kind that the old curve has at that time.
     void AddKeys(KTime time, const Transform& values);
 
-    /// Puts the new curves in place of the old ones and of all their layers, which were sampled together.
-    void Replace(bool withTranslation);
+    /// Puts the new curves in place of the old ones and of all their layers and time warps, which were
+    /// sampled together.
+    void Replace(bool withTranslation, int rotationOrder);
 
 private:
     static constexpr int kAxes = 3;
@@ -164,7 +188,7 @@ bool KFCurveFilterMatrixConverter::Animation::GetTimeSpan(KTime& start, KTime& s
     start = kPlusInfinity;
     stop = kMinusInfinity;
     for (const KFCurveNode* part : mParts)
-        part->GetAnimationInterval(start, stop);
+        WidenToChanges(*part, false, start, stop);
     return start <= stop;
 }
 
@@ -199,18 +223,23 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
     for (int i = 0; i < 3 * kAxes; ++i) {
         Member& member = mMembers[i];
         unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
-        FillInterpAndTangeant(time, *member.Source, member.KeyHint, interpolation, mode);
+        const KTime sourceTime =
+            member.Node->GetWarpedTime(mParts[i / kAxes]->GetWarpedTime(time, false), false);
+        FillInterpAndTangeant(sourceTime, *member.Source, member.KeyHint, interpolation, mode);
         member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
                               interpolation, mode);
     }
 }
 
-void KFCurveFilterMatrixConverter::Animation::Replace(bool withTranslation) {
+void KFCurveFilterMatrixConverter::Animation::Replace(bool withTranslation, int rotationOrder) {
     for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i) {
-        mParts[i / kAxes]->LayerSet(nullptr, true);
-        mMembers[i].Node->LayerSet(nullptr, true);
+        for (KFCurveNode* node : {mParts[i / kAxes], mMembers[i].Node}) {
+            node->LayerSet(nullptr, true);
+            node->TimeWarpSet(nullptr);
+        }
         mMembers[i].Node->FCurveReplace(mMembers[i].Result.release());
     }
+    mParts[1]->SetRotationOrder(rotationOrder);
 }
 
 // The filter.
@@ -260,11 +289,7 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     if (!rotation)
         return;
 
-    // The unroll filter takes the angles for those of the node's order.
-    const int order = rotation->GetRotationOrder();
-    rotation->SetRotationOrder(mDestRotationOrder.mOrder);
     KFCurveFilterUnroll().Apply(*rotation, true);
-    rotation->SetRotationOrder(order);
 
     KFCurveFilterResample resample;
     KTime period = mResamplingPeriod;
@@ -293,7 +318,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
 
     if (mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling())
         mResampleTranslation = true;
-    animation.Replace(mResampleTranslation);
+    animation.Replace(mResampleTranslation, mDestRotationOrder.mOrder);
     return true;
 }
 

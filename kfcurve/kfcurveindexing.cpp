@@ -9,9 +9,6 @@ namespace ozaplugins_200602_KFCurve {
 
 namespace {
 
-/// The regions of the all-index, as MapIndexAll reports them.
-enum Region { eBeforeAll = 0, eCopyBefore = 1, eKeys = 2, eCopyAfter = 3, eAfterAll = 4 };
-
 /// Copies are numbered away from the keys, from 0; every other one of a mirrored curve runs backwards.
 bool IsMirrored(unsigned extrapolation, std::uint64_t copy) {
     return extrapolation == kExtrapolationMirror && copy % 2 == 0;

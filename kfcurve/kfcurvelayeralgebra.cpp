@@ -21,24 +21,24 @@ KFCurveLayerRule GetRule(const KFCurveNode* node) {
     return {node->GetLayerType(), std::min(valueCount, kMaxValues), node->GetRotationOrder()};
 }
 
-/// The layers of a list, laid over values that change nothing.
-struct ComposedLayers {
-    double Values[kMaxValues] = {};
-
-    ComposedLayers(const KFCurveNode* node, const KArrayTemplate<KFCurveNode*>& layers, KTime time,
-                   int* keyIndexHint) {
-        node->GetZeroValues(Values);
-        for (KFCurveNode* layer : layers) {
-            double own[kMaxValues];
-            if (EvaluateLayer(own, layer, node->GetValueCount(), time, keyIndexHint))
-                GetRule(layer).Compose(Values, Values, own);
-        }
-    }
-};
-
 } // namespace
 
 // Layer types.
+
+bool KFCurveLayerRule::IsUsable() const {
+    switch (LayerType) {
+    case 0:
+    case KFCL_ADD:
+    case KFCL_MULT:
+        return true;
+    case KFCL_EULER_XYZ:
+        return ValueCount == 3;
+    case KFCL_QUAT:
+        return ValueCount == 4;
+    default:
+        return false;
+    }
+}
 
 void KFCurveLayerRule::Compose(double* result, const double* below, const double* above) const {
     const KKVRotationOrder order(RotationOrder);
@@ -89,25 +89,73 @@ void KFCurveLayerRule::Invert(double* result, const double* values) const {
     }
 }
 
-bool EvaluateLayer(double* values, KFCurveNode* layer, int valueCount, KTime time, int* keyIndexHint) {
-    if (valueCount > kMaxValues || layer->GetValueCount() != valueCount)
-        return false;
-    std::fill_n(values, kMaxValues, 0.0);
-    layer->EvaluateSpecificLayer(values, time, layer->GetLayerID(), keyIndexHint);
-    return true;
+// Chains of layers.
+
+KFCurveLayerChain::KFCurveLayerChain(KFCurveNode& node, KTime time, int* keyIndexHint, bool candidate,
+                                     const Filter& filter) {
+    const int valueCount = node.GetValueCount();
+    for (KFCurveNode* layer = &node; layer && valueCount <= kMaxValues; layer = layer->LayerGet()) {
+        if (layer->GetValueCount() != valueCount)
+            continue;
+        if (layer != &node)
+            time = layer->GetWarpedTime(time, candidate);
+        if (filter && !filter(*layer))
+            continue;
+        Layer entry{layer, {}};
+        layer->EvaluateOwnValues(entry.Values, time, layer == &node ? keyIndexHint : nullptr, candidate);
+        mLayers.Add(entry);
+    }
 }
 
-void KeepUnsolvableFactors(double* result, const double* otherFactors, KFCurveNode* node, int layerId,
-                           KTime time, int* keyIndexHint) {
-    const int valueCount = GetRule(node).ValueCount;
-    if (std::find(otherFactors, otherFactors + valueCount, 0.0) == otherFactors + valueCount)
-        return;
-    double present[kMaxValues];
-    KFCurveNode* layer = node->GetLayerNode(layerId);
-    const bool exists = layer && EvaluateLayer(present, layer, node->GetValueCount(), time, keyIndexHint);
-    for (int i = 0; i < valueCount; ++i)
-        if (otherFactors[i] == 0.0)
-            result[i] = exists ? present[i] : 1.0;
+void KFCurveLayerChain::Compose(double* result, int first) const {
+    for (int i = mLayers.GetCount() - 1; i >= first; --i) {
+        const Layer& layer = mLayers[i];
+        const KFCurveLayerRule rule = GetRule(layer.Node);
+        if (i == mLayers.GetCount() - 1 || !rule.IsUsable())
+            std::copy_n(layer.Values, rule.ValueCount, result);
+        else
+            rule.Compose(result, layer.Values, result);
+    }
+}
+
+void KFCurveLayerChain::Solve(double* result, const double* target, int layerId) const {
+    bool isUnsolvable[kMaxValues] = {};
+    const auto invert = [&](double* undoing, const double* values, const KFCurveLayerRule& rule) {
+        rule.Invert(undoing, values);
+        for (int i = 0; i < rule.ValueCount; ++i)
+            isUnsolvable[i] |= rule.LayerType == KFCL_MULT && values[i] == 0.0;
+    };
+
+    // A missing layer will be of the type of the one below it.
+    KFCurveLayerRule rule;
+    int next = 0;
+    double undoing[kMaxValues];
+    for (; next < mLayers.GetCount() && (next == 0 || mLayers[next].GetId() <= layerId); ++next) {
+        rule = GetRule(mLayers[next].Node);
+        if (next == 0)
+            std::copy_n(target, rule.ValueCount, result);
+        if (mLayers[next].GetId() >= layerId)
+            break;
+        if (rule.IsUsable()) {
+            invert(undoing, mLayers[next].Values, rule);
+            rule.Compose(result, undoing, result);
+        }
+    }
+    const Layer* solved =
+        next < mLayers.GetCount() && mLayers[next].GetId() == layerId ? &mLayers[next] : nullptr;
+    if (solved)
+        ++next;
+
+    // What lies above is laid over the layer as a whole.
+    if (next < mLayers.GetCount() && rule.IsUsable()) {
+        double above[kMaxValues];
+        Compose(above, next);
+        invert(undoing, above, rule);
+        rule.Compose(result, result, undoing);
+    }
+    for (int i = 0; i < rule.ValueCount; ++i)
+        if (isUnsolvable[i])
+            result[i] = solved ? solved->Values[i] : 1.0;
 }
 
 // Angles.
@@ -159,24 +207,20 @@ void InverseValuesAlongLayerType(KFCurveNode* node, double* out, double* value) 
     GetRule(node).Invert(out, value);
 }
 
-// Chains of layers.
+// Chains in parts.
 
 void KFCurve_CandidateEvaluateInLayersRecursive(KFCurveNode* layer, double* values, KTime time,
                                                 KArrayTemplate<int>* layerIds, int index, int* keyIndexHint) {
-    const int valueCount = layer->GetValueCount();
-    for (; layer; layer = layer->LayerGet()) {
-        if (layerIds) {
-            while (index < layerIds->GetCount() && (*layerIds)[index] < layer->GetLayerID())
-                ++index;
-            if (index >= layerIds->GetCount())
-                return;
-            if ((*layerIds)[index] != layer->GetLayerID())
-                continue;
-        }
-        double own[kMaxValues];
-        if (EvaluateLayer(own, layer, valueCount, time, keyIndexHint))
-            AddValuesAlongLayerType(layer, values, values, own);
-    }
+    const KFCurveLayerChain chain(*layer, time, keyIndexHint, false, [&](const KFCurveNode& candidate) {
+        while (layerIds && index < layerIds->GetCount() && (*layerIds)[index] < candidate.GetLayerID())
+            ++index;
+        return !layerIds || (index < layerIds->GetCount() && (*layerIds)[index] == candidate.GetLayerID());
+    });
+    if (chain.begin() == chain.end())
+        return;
+    double composed[kMaxValues] = {};
+    chain.Compose(composed);
+    AddValuesAlongLayerType(layer, values, values, composed);
 }
 
 void KFCurve_PrepareForSolving(KFCurveNode* node, KArrayTemplate<int>* layerIds, int layerId,
@@ -192,29 +236,21 @@ void KFCurve_PrepareForSolving(KFCurveNode* node, KArrayTemplate<int>* layerIds,
 void KFCurve_CandidateSolveInLayers(KFCurveNode* node, double* result, double* target, KTime time,
                                     KArrayTemplate<KFCurveNode*>& below, KArrayTemplate<KFCurveNode*>& above,
                                     int layerId, int* keyIndexHint, double* reference) {
-    const KFCurveLayerRule rule = GetRule(node);
-    const ComposedLayers belowLayers(node, below, time, keyIndexHint);
-    const ComposedLayers aboveLayers(node, above, time, keyIndexHint);
-
-    // Undo what lies below before the target, and what lies above after it.
-    double undoing[kMaxValues];
-    std::copy_n(target, rule.ValueCount, result);
-    if (below.GetCount() > 0) {
-        rule.Invert(undoing, belowLayers.Values);
-        rule.Compose(result, undoing, result);
-    }
-    if (above.GetCount() > 0) {
-        rule.Invert(undoing, aboveLayers.Values);
-        rule.Compose(result, result, undoing);
-    }
-
-    if (rule.LayerType == KFCL_EULER_XYZ)
+    // Both lists run along the chain.
+    int nextBelow = 0, nextAbove = 0;
+    const KFCurveLayerChain chain(*node, time, keyIndexHint, false, [&](const KFCurveNode& layer) {
+        if (below[nextBelow] == &layer)
+            return ++nextBelow > 0;
+        if (above[nextAbove] == &layer)
+            return ++nextAbove > 0;
+        return layer.GetLayerID() == layerId;
+    });
+    if (chain.begin() == chain.end())
+        std::copy_n(target, GetRule(node).ValueCount, result);
+    else
+        chain.Solve(result, target, layerId);
+    if (node->GetLayerType() == KFCL_EULER_XYZ)
         GetContinuousAngles(result, result, reference, node->GetRotationOrder());
-    if (rule.LayerType == KFCL_MULT) {
-        double factors[kMaxValues];
-        rule.Compose(factors, belowLayers.Values, aboveLayers.Values);
-        KeepUnsolvableFactors(result, factors, node, layerId, time, keyIndexHint);
-    }
 }
 
 } // namespace ozaplugins_200602_KFCurve

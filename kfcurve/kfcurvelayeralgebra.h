@@ -3,6 +3,9 @@
 #include "kbaselib/karray.h"
 #include "kbaselib/knamespaces.h"
 #include "kbaselib/ktime.h"
+#include "kfcurve/kfcurvenode.h"
+
+#include <functional>
 
 /// How the values of a node's layers make up the value of its property, and what one layer has to hold for a
 /// wanted result.
@@ -10,13 +13,14 @@
 /// Vectors have room for KFCurveNode::kMaxLayeredValues values. Outputs may be inputs too.
 namespace ozaplugins_200602_KFCurve {
 
-class KFCurveNode;
-
 /// The arithmetic of a layer type. Types that do not exist leave results untouched.
 struct KFCurveLayerRule {
     int LayerType = 0;
     int ValueCount = 0;    ///< rotations always have their three angles or four components
     int RotationOrder = 0; ///< of angles
+
+    /// Whether this number of values can be composed; else what lies above takes no part.
+    bool IsUsable() const;
 
     /// Lays the values above over those below.
     void Compose(double* result, const double* below, const double* above) const;
@@ -25,14 +29,42 @@ struct KFCurveLayerRule {
     void Invert(double* result, const double* values) const;
 };
 
-/// Writes the own values of one layer. False for a layer that cannot take part, since it has another number
-/// of values or more than there is room for.
-bool EvaluateLayer(double* values, KFCurveNode* layer, int valueCount, KTime time, int* keyIndexHint);
+/// The layers of a node at one time, and the value that they make up: the one rule for all who evaluate,
+/// plot, solve or key layers.
+///
+/// A layer plays at the time of the one below it, or at what its own time warp makes of that. All that lies
+/// above a layer is laid over it as its own type says. Layers with another number of values than the node
+/// take no part, and a node with too many values has none.
+class KFCurveLayerChain {
+public:
+    struct Layer {
+        KFCurveNode* Node;
+        double Values[KFCurveNode::kMaxLayeredValues];
 
-/// Where the factors of all other layers make 0, no factor gives the wanted product: puts the values that the
-/// layer has now into the result there.
-void KeepUnsolvableFactors(double* result, const double* otherFactors, KFCurveNode* node, int layerId,
-                           KTime time, int* keyIndexHint);
+        int GetId() const { return Node->GetLayerID(); }
+    };
+    using Filter = std::function<bool(const KFCurveNode& layer)>;
+
+    /// The time is that of the first layer, whose own time warp is not applied. The filter chooses layers;
+    /// without one, all take part.
+    KFCurveLayerChain(KFCurveNode& node, KTime time, int* keyIndexHint = nullptr, bool candidate = false,
+                      const Filter& filter = nullptr);
+
+    const Layer* begin() const { return mLayers.begin(); }
+    const Layer* end() const { return mLayers.end(); }
+
+    /// The value of all layers together. Without layers, the result stays as it is.
+    void Compose(double* result) const { Compose(result, 0); }
+
+    /// What a layer, there or not, must hold for all to make up the target. Where another layer's factor is
+    /// 0, nothing would: the layer keeps its value.
+    void Solve(double* result, const double* target, int layerId) const;
+
+private:
+    void Compose(double* result, int first) const;
+
+    KArrayTemplate<Layer> mLayers{4};
+};
 
 /// The row of KmEulerAxis for a node's rotation order.
 const int* GetEulerAxes(int rotationOrder);
@@ -60,8 +92,7 @@ void KFCurve_CandidateEvaluateInLayersRecursive(KFCurveNode* layer, double* valu
 void KFCurve_PrepareForSolving(KFCurveNode* node, KArrayTemplate<int>* layerIds, int layerId,
                                KArrayTemplate<KFCurveNode*>& below, KArrayTemplate<KFCurveNode*>& above);
 
-/// What a layer must hold for all to make up the target. Angles come out next to the reference. Where another
-/// layer's factor is 0, the layer keeps its value; only for that, its id is needed.
+/// What a layer must hold for these and it to make up the target. Angles come out next to the reference.
 void KFCurve_CandidateSolveInLayers(KFCurveNode* node, double* result, double* target, KTime time,
                                     KArrayTemplate<KFCurveNode*>& below, KArrayTemplate<KFCurveNode*>& above,
                                     int layerId, int* keyIndexHint, double* reference);

@@ -55,47 +55,55 @@ KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* 
 }
 
 KFCurveNode::KFCurveNode(KFCurveNode* templateNode)
-    : mNameInfo(templateNode->mNameInfo), mTemplate(templateNode),
-      mRotationOrder(templateNode->mRotationOrder), mUseQuaternion(templateNode->mUseQuaternion),
-      mLayerCandidateState(templateNode->mLayerCandidateState),
-      mCandidateState(templateNode->mCandidateState), mCandidateTime(templateNode->mCandidateTime) {
+    : mNameInfo(templateNode->mNameInfo), mRotationOrder(templateNode->mRotationOrder) {
     ++mNameInfo->ReferenceCount;
-    std::ranges::copy(templateNode->mCandidateValues, mCandidateValues);
+    GetExtras().Template = templateNode->GetLink();
+    SetFlag(eUseQuaternion, templateNode->GetUseQuaternion());
+    SetCandidate(templateNode->GetCandidate());
     SetLayerType(templateNode->mLayerType, nullptr);
 }
 
 KFCurveNode::~KFCurveNode() {
+    KFCurveWatch::TellOfEnd(this);
+    SetFlag(eDying, true);
     CallbackAddEvent(kNodeDestroyed);
-    mNotifier.reset();
+    if (mExtras)
+        mExtras->Listeners.reset();
     KFCurveNode::Clear();
     if (mParent)
-        mParent->mChildren.RemoveIt(this);
+        mParent->RemoveChild(mParent->mChildren.Find(this));
+    while (mExtras && mExtras->Listers.GetCount() > 0) {
+        KFCurveNode* lister = mExtras->Listers[0];
+        lister->RemoveChild(lister->mChildren.Find(this));
+    }
+    if (mExtras)
+        mExtras->Self.TellOfEnd();
     ReleaseNameInfo();
 }
 
-void KFCurveNode::Destroy(int) { delete this; }
+void KFCurveNode::Destroy(int) {
+    // A callback that hears of the end may ask for it as well.
+    if (!(mFlags & eDying))
+        delete this;
+}
 
 void KFCurveNode::Clear() {
-    for (int i = mChildren.GetCount() - 1; i >= 0; --i) {
+    // Everything that goes may take others with it.
+    KFCurveWatch watch(this);
+    while (watch.IsAlive() && GetCount() > 0) {
         if (GetContainerType())
-            Remove(i);
+            Remove(GetCount() - 1);
         else
-            Delete(i);
+            Delete(GetCount() - 1);
     }
-    mChildren.Clear();
-
-    if (mCurve)
-        mCurve->Destroy();
-    mCurve = nullptr;
-
-    if (mNextLayer)
-        mNextLayer->Release();
-    mNextLayer = nullptr;
-    mObjectLayer = this;
-
-    if (mTimeWarp)
-        mTimeWarp->Release();
-    mTimeWarp = nullptr;
+    if (KFCurve* curve = watch.IsAlive() ? ExchangeCurve(nullptr) : nullptr)
+        curve->Destroy();
+    if (KFCurveNode* layer = watch.IsAlive() ? ExchangeNextLayer(nullptr) : nullptr)
+        layer->Release();
+    if (!watch.IsAlive())
+        return;
+    mObjectLayer = KFCurveNodeLink();
+    ExchangeTimeWarp(nullptr);
 }
 
 void KFCurveNode::Release() {
@@ -103,19 +111,88 @@ void KFCurveNode::Release() {
         Destroy();
 }
 
+KFCurveNode::Extras& KFCurveNode::GetExtras() {
+    if (!mExtras)
+        mExtras.reset(new Extras);
+    return *mExtras;
+}
+
+void KFCurveNode::ReleaseUnusedExtras() {
+    const Extras* extras = mExtras.get();
+    if (extras && !extras->TimeWarp && !extras->Template.IsSet() && !extras->DataNode.IsSet() &&
+        !extras->Self.IsSet() && extras->UserLockCount == 0 && extras->NodeUpdateId == 0 &&
+        extras->Listers.GetCount() == 0 && !extras->Listeners && !extras->Search)
+        mExtras.reset();
+}
+
+const KFCurveNodeLink& KFCurveNode::GetLink() {
+    KFCurveNodeLink& link = GetExtras().Self;
+    if (!link.IsSet())
+        link = KFCurveNodeLink(this);
+    return link;
+}
+
+// Parts that are replaced.
+
+KFCurve* KFCurveNode::ExchangeCurve(KFCurve* curve) {
+    TellOfReplacedPart(GetValuesIdOf(mCurve), GetValuesIdOf(curve));
+    return std::exchange(mCurve, curve);
+}
+
+KFCurveNode* KFCurveNode::ExchangeNextLayer(KFCurveNode* layer) {
+    TellOfReplacedPart(GetValuesIdOf(mNextLayer), GetValuesIdOf(layer));
+    return std::exchange(mNextLayer, layer);
+}
+
+void KFCurveNode::ExchangeTimeWarp(KFCurveNode* timeWarp) {
+    if (timeWarp == TimeWarpGet())
+        return;
+    TellOfReplacedPart(GetValuesIdOf(TimeWarpGet()), GetValuesIdOf(timeWarp));
+    if (timeWarp)
+        timeWarp->Retain();
+    KFCurveNode* old = std::exchange(GetExtras().TimeWarp, timeWarp);
+    ReleaseUnusedExtras();
+    if (old)
+        old->Release();
+}
+
 // Children.
 
 int KFCurveNode::Add(KFCurveNode* child) {
     if (!GetContainerType())
         child->SetParent(this);
-    return mChildren.Add(child);
+    InsertChild(GetCount(), child);
+    return GetCount() - 1;
 }
 
 int KFCurveNode::SortedAdd(KFCurveNode* child) {
     int index = 0;
     while (index < GetCount() && kCompareNoCase(mChildren[index]->GetName(), child->GetName()) < 0)
         ++index;
-    return mChildren.InsertAt(index, child);
+    InsertChild(index, child);
+    return index;
+}
+
+void KFCurveNode::InsertChild(int index, KFCurveNode* child) {
+    TellOfReplacedPart(0, GetValuesIdOf(child));
+    if (child->mParent != this)
+        child->GetExtras().Listers.InsertAt(0, this);
+    const bool isLast = index == GetCount();
+    mChildren.InsertAt(index, child);
+    TellChannelSearch(isLast ? child : nullptr);
+}
+
+void KFCurveNode::RemoveChild(int index) {
+    if (index < 0)
+        return;
+    KFCurveNode* child = mChildren[index];
+    TellOfReplacedPart(GetValuesIdOf(child), 0);
+    if (child->mExtras && child->mExtras->Listers.Find(this) >= 0) {
+        child->mExtras->Listers.RemoveAt(child->mExtras->Listers.Find(this));
+        child->ReleaseUnusedExtras();
+    }
+    mChildren.RemoveAt(index);
+    TellChannelSearch(nullptr);
 }
 
 void KFCurveNode::Remove(int index) {
@@ -124,7 +201,7 @@ void KFCurveNode::Remove(int index) {
         return;
     if (!GetContainerType())
         child->SetParent(nullptr);
-    mChildren.RemoveAt(index);
+    RemoveChild(index);
 }
 
 void KFCurveNode::Delete(int index) {
@@ -153,9 +230,7 @@ int KFCurveNode::Find(const char* name) const {
     return -1;
 }
 
-int KFCurveNode::Find(const KFCurveNode* node) const {
-    return mChildren.Find(const_cast<KFCurveNode*>(node));
-}
+int KFCurveNode::Find(const KFCurveNode* node) const { return mChildren.Find(node); }
 
 KFCurveNode* KFCurveNode::Find(const KDataType* type) const {
     for (KFCurveNode* child : mChildren)
@@ -210,7 +285,14 @@ KFCurveNode* KFCurveNode::FindOrCreate(const char* name, bool createCurve) {
 // Names and types.
 
 const char* KFCurveNode::GetName() const {
-    return mNameInfo->Property ? mNameInfo->Property->GetPropertyName() : mNameInfo->Name.ToChars();
+    const KProperty* property = GetProperty();
+    return property ? property->GetPropertyName() : static_cast<const char*>(mNameInfo->Name);
+}
+
+KProperty* KFCurveNode::GetProperty() const { return mNameInfo->Property.Get(); }
+
+void KFCurveNode::SetProperty(KProperty* property) {
+    mNameInfo->Property = HdlKObjectTemplate<KProperty>(property);
 }
 
 const char* KFCurveNode::GetTypeName() const {
@@ -253,36 +335,43 @@ void KFCurveNode::SetMultiLayer(bool multiLayer) {
 // Links to other nodes.
 
 void KFCurveNode::TimeWarpSet(KFCurveNode* node) {
-    if (node == mTimeWarp)
+    if (node == TimeWarpGet())
         return;
-    if (node)
-        node->Retain();
-    if (mTimeWarp)
-        mTimeWarp->Release();
-    mTimeWarp = node;
+    for (const KFCurveNode* warp = node; warp; warp = warp->TimeWarpGet())
+        if (warp == this)
+            return;
+    ExchangeTimeWarp(node);
     CallbackAddEvent(kNodeTimeWarpChanged);
 }
 
 void KFCurveNode::TemplateSet(KFCurveNode* templateNode) {
-    if (templateNode != mTemplate) {
+    if (templateNode != TemplateGet()) {
         SetNameInfo(templateNode->mNameInfo);
-        mTemplate = templateNode;
+        GetExtras().Template = templateNode->GetLink();
     }
     for (int i = 0; i < std::min(GetCount(), templateNode->GetCount()); ++i)
         mChildren[i]->TemplateSet(templateNode->mChildren[i]);
 }
 
 void KFCurveNode::DataNodeSet(KFCurveNode* node, bool recursive) {
-    mDataNode = node != this ? node : nullptr;
+    GetExtras().DataNode = node && node != this ? node->GetLink() : KFCurveNodeLink();
+    ReleaseUnusedExtras();
     for (int i = 0; recursive && node && i < std::min(GetCount(), node->GetCount()); ++i)
         mChildren[i]->DataNodeSet(node->mChildren[i], true);
 }
 
 KFCurveNode* KFCurveNode::DataNodeGet() const {
-    KFCurveNode* node = mDataNode;
-    while (node && node->mDataNode)
-        node = node->mDataNode;
+    const auto getNext = [](const KFCurveNode* node) {
+        return node->mExtras ? node->mExtras->DataNode.Get() : nullptr;
+    };
+    KFCurveNode* node = getNext(this);
+    while (KFCurveNode* next = node ? getNext(node) : nullptr)
+        node = next;
     return node;
+}
+
+void KFCurveNode::ObjectLayerSet(KFCurveNode* objectLayer) {
+    mObjectLayer = objectLayer && objectLayer != this ? objectLayer->GetLink() : KFCurveNodeLink();
 }
 
 // The node's own curve.
@@ -290,12 +379,14 @@ KFCurveNode* KFCurveNode::DataNodeGet() const {
 KFCurve* KFCurveNode::FCurveSet(KFCurve* curve, bool destroyOld) {
     if (curve == mCurve)
         return nullptr;
-    KFCurve* old = std::exchange(mCurve, curve);
+    KFCurveWatch watch(this);
+    KFCurve* old = ExchangeCurve(curve);
     if (old && destroyOld) {
         old->Destroy();
         old = nullptr;
     }
-    CallbackAddEvent(kNodeCurveChanged);
+    if (watch.IsAlive())
+        CallbackAddEvent(kNodeCurveChanged);
     return old;
 }
 
@@ -365,12 +456,13 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool attach, bool copyCurves, bool creat
 /// A node with names of its own, and the settings that all layers of a node share.
 KFCurveNode* KFCurveNode::CopyWithoutTree(int layerId) const {
     auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
-    copy->mUserLockCount = mUserLockCount;
-    copy->mUseQuaternion = mUseQuaternion;
+    if (IsUserLocked())
+        copy->GetExtras().UserLockCount = mExtras->UserLockCount;
     copy->mRotationOrder = mRotationOrder;
+    copy->SetFlag(eUseQuaternion, GetUseQuaternion());
     copy->SetFlag(eVisible, GetVisibility());
     if (layerId != 0)
-        copy->mObjectLayer = mObjectLayer;
+        copy->ObjectLayerSet(ObjectLayerGet());
     return copy;
 }
 
@@ -404,9 +496,8 @@ int KFCurveNode::GetUpdateId() const {
 }
 
 int KFCurveNode::GetValuesUpdateId() const {
-    unsigned int sum = mCurve ? mCurve->GetValuesUpdateId() : 0;
-    if (mNextLayer)
-        sum += mNextLayer->GetValuesUpdateId();
+    unsigned int sum =
+        mValuesUpdateId + GetValuesIdOf(mCurve) + GetValuesIdOf(TimeWarpGet()) + GetValuesIdOf(mNextLayer);
     for (const KFCurveNode* child : mChildren)
         sum += child->GetValuesUpdateId();
     return static_cast<int>(sum);

@@ -4,8 +4,10 @@
 #include "kbaselib/karray.h"
 #include "kbaselib/kgematrix.h"
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/kstring.h"
 #include "kfcurve/kfcurve.h"
+#include "kfcurve/kfcurvenodeparts.h"
+#include "kfcurve/kfcurvewatch.h"
+#include "kobject/kplughandle.h"
 
 #include <memory>
 
@@ -40,7 +42,11 @@ struct KFCurveNodeEvent {
 /// values are composed to that of the property. The head has id 0 and is called the object layer.
 ///
 /// A node owns its curve, its children (unless it is a container), and the next layer; deleting it deletes
-/// them. Whoever creates a node destroys it, unless it has been added to another one.
+/// them. Whoever creates a node destroys it, unless it has been added to another one. What a node only points
+/// to (its property, template, data node and object layer, and the children of a container) may die first,
+/// and is then no longer pointed to.
+///
+/// A scene has millions of nodes: what few of them need stands in records of its own.
 ///
 /// Vectors of values hold the value of the node's own curve first, when it has one, and then those of its
 /// children in the same way. Operations on them answer the position behind the values they used. Layers are
@@ -58,10 +64,10 @@ public:
     struct NameInfo {
         K_SDK_ALLOCATED
 
-        KString Name;
-        KString TimeWarpName;
+        KFCurveText Name;
+        KFCurveText TimeWarpName;
         KDataType* DataType = nullptr;
-        KProperty* Property = nullptr;
+        ozaplugins_200602_KBaselib::HdlKObjectTemplate<KProperty> Property;
         int ReferenceCount = 1;
     };
 
@@ -74,7 +80,7 @@ public:
     KFCurveNode(const KFCurveNode&) = delete;
     KFCurveNode& operator=(const KFCurveNode&) = delete;
 
-    /// Deletes the node.
+    /// Deletes the node, also from its own callbacks.
     void Destroy(int = 0);
 
     /// Takes curve, children, later layers and time warp away.
@@ -121,9 +127,9 @@ public:
     const char* GetTypeName() const;
     KDataType* GetDataType() const { return mNameInfo->DataType; }
 
-    /// Binding a property renames all nodes that share the names.
-    KProperty* GetProperty() const { return mNameInfo->Property; }
-    void SetProperty(KProperty* property) { mNameInfo->Property = property; }
+    /// Binding a property renames all nodes that share the names, for as long as the property lives.
+    KProperty* GetProperty() const;
+    void SetProperty(KProperty* property);
 
     NameInfo* GetNameInfo() const { return mNameInfo; }
     /// Shares the names of another node. Null gives the node empty names of its own.
@@ -148,9 +154,9 @@ public:
     // Links to other nodes.
 
     /// The node whose value, in seconds, is the time at which this one is evaluated. It is held by a counted
-    /// reference and dies with the last one.
+    /// reference and dies with the last one. A node that is warped by this one is refused.
     void TimeWarpSet(KFCurveNode* node);
-    KFCurveNode* TimeWarpGet() const { return mTimeWarp; }
+    KFCurveNode* TimeWarpGet() const { return mExtras ? mExtras->TimeWarp : nullptr; }
     /// The time at which the curves are evaluated: that which the time warp gives for it, when there is one.
     KTime GetWarpedTime(KTime time, bool candidate) const;
 
@@ -160,7 +166,7 @@ public:
 
     /// Shares the template's names, and those of its children with the children here.
     void TemplateSet(KFCurveNode* templateNode);
-    KFCurveNode* TemplateGet() const { return mTemplate; }
+    KFCurveNode* TemplateGet() const { return mExtras ? mExtras->Template.Get() : nullptr; }
 
     /// DataNodeGet follows the links to the last node.
     void DataNodeSet(KFCurveNode* node, bool recursive = false);
@@ -198,7 +204,8 @@ public:
     void KeyGetCount(int& curveCount, int& keyCount, int& minKeys, int& maxKeys) const;
     void KeyGetCountRecursive(int& curveCount, int& keyCount, int& minKeys, int& maxKeys) const;
 
-    /// Sums that change whenever a curve does, or a value of one. The second includes the later layers.
+    /// Sums that change whenever a curve does, or when the value of the node may have. The second includes
+    /// later layers, time warps, and that a part was replaced by another one.
     int GetUpdateId() const;
     int GetValuesUpdateId() const;
 
@@ -211,12 +218,18 @@ public:
     int GetLayerType() const { return mLayerType; }
     /// Adds or deletes the child "W" when the node changes between angles and quaternions. The object layer
     /// is that of a new "W", null for itself.
+    ///
+    /// Each layer has a type of its own, which tells how the layers above are laid over it. Layers that have
+    /// another number of values than the first take no part.
     void SetLayerType(int type, KFCurveNode* objectLayer);
 
     int GetLayerID() const { return mLayerId; }
     void SetLayerID(int layerId) { mLayerId = layerId; }
-    KFCurveNode* ObjectLayerGet() const { return mObjectLayer; }
-    void ObjectLayerSet(KFCurveNode* objectLayer) { mObjectLayer = objectLayer; }
+    KFCurveNode* ObjectLayerGet() const {
+        KFCurveNode* objectLayer = mObjectLayer.Get();
+        return objectLayer ? objectLayer : const_cast<KFCurveNode*>(this);
+    }
+    void ObjectLayerSet(KFCurveNode* objectLayer);
 
     KFCurveNode* LayerGet() const { return mNextLayer; }
     /// Unless it is destroyed, the next layer before is the caller's.
@@ -241,12 +254,14 @@ public:
     /// Makes the layer with that id a copy of the source's own layer. Null when the node takes no layers.
     KFCurveNode* InsertOrCopyLayer(int layerId, KFCurveNode* source);
 
-    /// The values of a layer that changes nothing.
+    /// The values that change nothing when they are laid over this node's.
     void GetZeroValues(double* values) const;
+    /// The values with which a layer, there or not, changes nothing.
+    void GetNeutralValues(double* values, int layerId);
 
     /// These hold for this node and all later layers. With quaternions, a rotation is interpolated as a whole
     /// between keys instead of angle by angle.
-    bool GetUseQuaternion() const { return mUseQuaternion; }
+    bool GetUseQuaternion() const { return mFlags & eUseQuaternion; }
     void SetUseQuaternion(bool useQuaternion);
     int GetRotationOrder() const { return mRotationOrder; }
     void SetRotationOrder(int order);
@@ -256,7 +271,7 @@ public:
     /// Locks are counted, and reach the children and the later layers.
     void UserLockAdd() { AddUserLocks(1); }
     void UserLockRemove() { AddUserLocks(-1); }
-    bool IsUserLocked() const { return mUserLockCount != 0; }
+    bool IsUserLocked() const { return mExtras && mExtras->UserLockCount != 0; }
 
     bool GetVisibility() const { return mFlags & eVisible; }
     /// A child index of -1 means the node itself.
@@ -296,7 +311,7 @@ public:
     /// A child without a key in any layer takes its value at once, as the default value of the layer's curve.
     double* CandidateSet(KTime time, double* values, int layerId, int childIndex = -1);
     double* CandidateGet(double* values, int = 0) const;
-    bool IsCandidate() const { return mCandidateState == eTotalCandidate; }
+    bool IsCandidate() const { return GetCandidate().State == eTotalCandidate; }
     /// Writes kMaxLayeredValues values, whether or not there is a candidate.
     void CandidateGetTotalCandidate(double* values, KTime& time) const;
     /// Turns the total candidate into that of one layer.
@@ -418,18 +433,18 @@ public:
 
     using Callback = void (*)(KFCurveNode* node, KFCurveNodeEvent* event, void* data);
 
-    /// A callback may register and unregister callbacks, but must not destroy the node.
+    /// A callback may register and unregister callbacks, and destroy the node.
     void CallbackRegister(Callback callback, void* data);
     void CallbackUnregister(Callback callback, void* data);
 
     /// Off holds events back, on delivers them as one.
     bool CallbackEnable(bool enable);
-    bool CallbackIsEnable() const { return !mNotifier || mNotifier->Enabled; }
+    bool CallbackIsEnable() const { return !GetNotifier() || GetNotifier()->Enabled; }
     void CallbackClear();
     void CallbackAddEvent(int type);
 
     /// The number of events since the first callback was registered.
-    int GetNodeUpdateId() const { return mNodeUpdateId; }
+    int GetNodeUpdateId() const { return mExtras ? mExtras->NodeUpdateId : 0; }
 
     // Storage in an OZA file.
 
@@ -452,6 +467,9 @@ private:
         eTakeType = 16,
         eExpanded = 32,
         eMultiLayer = 64,
+        eUseQuaternion = 128,
+        eTaken = 256, ///< read from the block that the parent is being read from
+        eDying = 512,
     };
 
     /// What a node's candidate state and layer candidate state tell.
@@ -461,6 +479,17 @@ private:
         eConvertedCandidate = 3, ///< it has also been turned into the candidate of a layer
     };
 
+    /// What has been proposed to the node; exists while there is something.
+    struct Candidate {
+        K_SDK_ALLOCATED
+
+        int State = eNoTotalCandidate;
+        int LayerState = eNoTotalCandidate;
+        double Values[kMaxLayeredValues] = {};
+        KTime Time = kPlusInfinity;
+
+        bool operator==(const Candidate& other) const = default;
+    };
     struct Registration {
         Callback Function; ///< null once it has been removed
         void* Data;
@@ -470,12 +499,40 @@ private:
         K_SDK_ALLOCATED
 
         KFCurveNodeEvent Pending;
-        KArrayTemplate<Registration> Registrations;
+        KArrayTemplate<Registration> Registrations{1};
         bool Enabled = true;
         int DeliveryDepth = 0;
     };
+    struct ChannelSearch;
+    /// What few nodes have. Made on first use.
+    struct Extras {
+        K_SDK_ALLOCATED
 
+        Extras();
+        ~Extras();
+
+        KFCurveNode* TimeWarp = nullptr;
+        KFCurveNodeLink Template;
+        KFCurveNodeLink DataNode;
+        KFCurveNodeLink Self;    ///< what the links to this node share
+        KFCurveNodeList Listers; ///< nodes that have this one as a child without being its parent
+        int UserLockCount = 0;
+        int NodeUpdateId = 0;
+        std::unique_ptr<Notifier> Listeners;
+        std::unique_ptr<ChannelSearch> Search; ///< while channels are read into the node
+    };
+
+    /// Numbers that don't exist stay numbers that don't exist.
+    static std::int16_t Saturate(int number) {
+        return static_cast<std::int16_t>(number < INT16_MIN   ? INT16_MIN
+                                         : number > INT16_MAX ? INT16_MAX
+                                                              : number);
+    }
     void SetFlag(EFlag flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
+    Extras& GetExtras();
+    void ReleaseUnusedExtras();
+    Notifier* GetNotifier() const { return mExtras ? mExtras->Listeners.get() : nullptr; }
+    const KFCurveNodeLink& GetLink();
     void ReleaseNameInfo();
     /// "T", "R" or "S" for the local translation, rotation and scaling; else null.
     const char* GetShortName() const;
@@ -484,24 +541,40 @@ private:
     KFCurveNode* CopyWithoutTree(int layerId) const;
     bool ChangeCurve(bool respectLock, void (KFCurve::*change)(unsigned int), unsigned int value);
 
+    /// What a part adds to the sum of values ids; 0 for none.
+    template <typename Part> static unsigned GetValuesIdOf(const Part* part) {
+        return part ? part->GetValuesUpdateId() : 0;
+    }
+    /// Raises the sum by 1, whatever the part that went and the one that came add to it.
+    void TellOfReplacedPart(unsigned formerId, unsigned id) { mValuesUpdateId += formerId - id + 1; }
+    void TellOfChangedValues() { TellOfReplacedPart(0, 0); }
+    KFCurve* ExchangeCurve(KFCurve* curve);
+    void ExchangeTimeWarp(KFCurveNode* timeWarp);
+    KFCurveNode* ExchangeNextLayer(KFCurveNode* layer);
+    void InsertChild(int index, KFCurveNode* child);
+    void RemoveChild(int index);
+
     /// The value of a layer that changes nothing, for one place of the vector.
     static double GetNeutralValue(int layerType, int index) {
         return layerType == KFCL_MULT || (layerType == KFCL_QUAT && index == 3) ? 1.0 : 0.0;
     }
+    KFCurveNode* CreateNeutralLayer(int layerId);
     /// Makes a layer right behind this one, before those that follow it, and tells the object layer. Null
     /// when the node takes no layers.
     KFCurveNode* LayerInsert(int layerId);
-    /// Makes each node of the tree its own object layer.
-    void LeaveObjectLayer();
     void AddUserLocks(int count);
 
+    /// May end this node.
     void Deliver(bool lastFirst);
     void RemoveUnregistered();
 
     void RetrieveCurve(KOza* oza, bool defaultOnly, bool color);
     void RetrieveTimeWarp(KOza* oza);
     void CorrectLayerType(int sectionVersion);
-    KFCurveNode* FindChannel(const char* name) const;
+    KFCurveNode* TakeChannel(unsigned reading, const char* name);
+    void TellChannelSearch(const KFCurveNode* addedLast);
+    void EndChannelSearch();
+    void ShareWithObjectLayer(const KFCurveNode& parent, const char* name);
 
     /// Visits the chosen curves in the order of their values. Layers follow the curve of their node.
     template <typename Visit>
@@ -513,6 +586,18 @@ private:
         for (int i = 0; i < GetCount(); ++i)
             if (!channels || channels[i])
                 mChildren[i]->VisitCurves(channels ? channels + i : nullptr, withLayers, visit);
+    }
+
+    /// The same for changes, each of which may end in a callback that destroys nodes. False once this one is
+    /// gone.
+    template <typename Change> bool ChangeCurves(const bool* channels, const Change& change) {
+        KFCurveWatch watch(this);
+        if (mCurve && (!channels || channels[0]))
+            change(*mCurve);
+        for (int i = 0; watch.IsAlive() && i < GetCount(); ++i)
+            if (!channels || channels[i])
+                mChildren[i]->ChangeCurves(channels ? channels + i : nullptr, change);
+        return watch.IsAlive();
     }
 
     double EvaluateFirstValue(KTime time, bool candidate);
@@ -529,10 +614,15 @@ private:
 
     double* EvaluateChildren(double* values, KTime time, int* keyIndexHint, bool candidate);
     double* EvaluateWithLayers(double* values, KTime time, int* keyIndexHint, bool candidate);
+    /// Without later layers, but with the time warps and layers that children have of their own.
+    double* EvaluateOwnValues(double* values, KTime time, int* keyIndexHint, bool candidate);
     double* EvaluateOwnLayer(double* values, KTime time, int* keyIndexHint, bool candidate);
 
     // Candidates. These take times to which the time warp has been applied.
 
+    const Candidate& GetCandidate() const;
+    void SetCandidate(const Candidate& candidate);
+    void SetCandidateStates(int state, int layerState);
     void SetTotalCandidate(KTime time, const double* values);
     void SetUnanimatedChannels(KTime time, const double* total, int layerId);
     double* SetLayerCandidate(KTime time, double* values, int layerId);
@@ -540,55 +630,34 @@ private:
     /// ComputeCandidateForLayer for a total as the node keeps it, where rotations are angles.
     void SolveLayer(double* values, const double* total, KTime time, int layerId, int* keyIndexHint);
     void FitToLayer(double* values, KTime time, int layerId, bool keyNeutral);
-    void CopyCandidates(const KFCurveNode& source);
     void RestoreCandidates(const KFCurveNodeCandidateState& state);
 
     void ReplaceAngles(KFCurveNode* source, KTime start, KTime stop, bool exactSpan, bool fillEmpty,
                        KTime offset);
 
+    friend class KFCurveLayerChain;
     friend KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly, bool create,
                                           bool color);
 
     NameInfo* mNameInfo;
     unsigned mFlags = eExpanded | eMultiLayer;
+    std::int16_t mLayerType = 0;
+    std::int16_t mRotationOrder = 0;
+    int mLayerId = 0;
     int mReferenceCount = 0;
+    /// What this node itself adds to the sum of values ids.
+    unsigned mValuesUpdateId = 0;
 
-    KArrayTemplate<KFCurveNode*> mChildren;
+    KFCurveNodeList mChildren;
     KFCurve* mCurve = nullptr;
-    KFCurveNode* mTimeWarp = nullptr;
     KFCurveNode* mNextLayer = nullptr;
 
-    // Not owned.
-    KFCurveNode* mObjectLayer = this;
-    KFCurveNode* mTemplate = nullptr;
-    KFCurveNode* mDataNode = nullptr;
     KFCurveNode* mParent = nullptr;
+    KFCurveNodeLink mObjectLayer; ///< without a node, this one
 
-    int mLayerType = 0;
-    int mLayerId = 0;
-    int mRotationOrder = 0;
-    bool mUseQuaternion = false;
-
-    int mLayerCandidateState = eNoTotalCandidate;
-    int mCandidateState = eNoTotalCandidate;
-    double mCandidateValues[kMaxLayeredValues] = {};
-    KTime mCandidateTime = kPlusInfinity;
-
-    int mUserLockCount = 0;
-    int mNodeUpdateId = 0;
-    std::unique_ptr<Notifier> mNotifier;
+    std::unique_ptr<Candidate> mCandidate;
+    std::unique_ptr<Extras> mExtras;
 };
-
-} // namespace ozaplugins_200602_KFCurve
-
-namespace ozaplugins_200602_KBaselib {
-
-/// Where traces go while tracing is off: it does nothing.
-[[gnu::format(printf, 1, 2)]] void KNoTraceFnc(const char* format, ...);
-
-} // namespace ozaplugins_200602_KBaselib
-
-namespace ozaplugins_200602_KFCurve {
 
 /// The candidates of a node, its children and its later layers, as KFCurveNode::GetCandidateState saves them.
 struct KFCurveNodeCandidateState {

@@ -1,15 +1,10 @@
+#include "kbaselib/klogfile.h"
 #include "kfcurve/kfcurvelayeralgebra.h"
 #include "kfcurve/kfcurvenode.h"
 
 #include <algorithm>
 #include <functional>
 #include <utility>
-
-namespace ozaplugins_200602_KBaselib {
-
-void KNoTraceFnc(const char*, ...) {}
-
-} // namespace ozaplugins_200602_KBaselib
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -19,93 +14,53 @@ namespace {
 
 constexpr int kMaxValues = KFCurveNode::kMaxLayeredValues;
 
-/// Visits the own values of the layers, from the first on, whose ids compare to the given one as asked for.
-template <typename Compare, typename Visit>
-void VisitLayers(KFCurveNode* first, Compare compare, int layerId, KTime time, int* keyIndexHint,
-                 const Visit& visit) {
-    double own[kMaxValues];
-    for (KFCurveNode* layer = first; layer; layer = layer->LayerGet())
-        if (compare(layer->GetLayerID(), layerId) &&
-            EvaluateLayer(own, layer, first->GetValueCount(), time, keyIndexHint))
-            visit(own);
-}
-
+/// Lays the layers, from the first on, whose ids compare to the given one as asked for, over the values.
 template <typename Compare>
 void ComposeLayers(KFCurveNode* first, int layerType, double* values, Compare compare, int layerId,
                    KTime time, int* keyIndexHint) {
     const KFCurveLayerRule rule{layerType, first->GetValueCount()};
-    VisitLayers(first, compare, layerId, time, keyIndexHint,
-                [&](const double* own) { rule.Compose(values, values, own); });
+    for (const auto& layer : KFCurveLayerChain(*first, time, keyIndexHint))
+        if (compare(layer.GetId(), layerId))
+            rule.Compose(values, values, layer.Values);
 }
 
 template <typename Compare>
 void ComposeRotations(KFCurveNode* first, KgeRMatrix& rotation, Compare compare, int layerId, KTime time,
                       int* keyIndexHint) {
     const KKVRotationOrder order(first->GetRotationOrder());
-    VisitLayers(first, compare, layerId, time, keyIndexHint, [&](const double* own) {
+    for (const auto& layer : KFCurveLayerChain(*first, time, keyIndexHint)) {
+        if (!compare(layer.GetId(), layerId))
+            continue;
         KgeRMatrix layerRotation;
-        order.V2M(layerRotation, own);
+        order.V2M(layerRotation, layer.Values);
         KmRR(rotation, rotation, layerRotation);
-    });
-}
-
-/// The layer whose values are wanted, and when.
-struct WantedLayer {
-    KFCurveNode* Node;
-    KTime Time;
-    int LayerId;
-    int* KeyIndexHint;
-
-    void SolveSum(double* values, const double* total) const;
-    void SolveProduct(double* values, const double* total) const;
-    void SolveAngles(double* values, const double* total) const;
-    void SolveQuaternion(double* values, const double* total) const;
-};
-
-void WantedLayer::SolveSum(double* values, const double* total) const {
-    const KFCurveLayerRule rule{KFCL_ADD, Node->GetValueCount()};
-    double others[kMaxValues] = {};
-    Node->EvaluateCurvesExceptLayerRecursiveAdd(others, Time, LayerId, KeyIndexHint);
-    rule.Invert(others, others);
-    rule.Compose(values, total, others);
-}
-
-void WantedLayer::SolveProduct(double* values, const double* total) const {
-    const KFCurveLayerRule rule{KFCL_MULT, Node->GetValueCount()};
-    double others[kMaxValues], undoing[kMaxValues];
-    Node->GetZeroValues(others);
-    Node->EvaluateCurvesExceptLayerRecursiveMult(others, Time, LayerId, KeyIndexHint);
-    rule.Invert(undoing, others);
-    rule.Compose(values, total, undoing);
-    KeepUnsolvableFactors(values, others, Node, LayerId, Time, KeyIndexHint);
-}
-
-void WantedLayer::SolveAngles(double* values, const double* total) const {
-    const KKVRotationOrder order(Node->GetRotationOrder());
-    KgeRMatrix rotation, below, above;
-    Node->EvaluateCurvesBeforeLayerRecursiveEulerXYZ(below, Time, LayerId, KeyIndexHint);
-    Node->EvaluateCurvesAfterLayerRecursiveEulerXYZ(above, Time, LayerId, KeyIndexHint);
-    order.V2M(rotation, total);
-    KmRR(rotation, rotation, KmRi(above, above));
-    order.M2V(values, KmRiR(rotation, below, rotation));
-}
-
-void WantedLayer::SolveQuaternion(double* values, const double* total) const {
-    // Of the two quaternions of a rotation, take the one nearer to the node's own at present.
-    KgeQuaternion rotation, below, above;
-    double present[kMaxValues];
-    EvaluateLayer(present, Node, Node->GetValueCount(), Time, KeyIndexHint);
-    KVNScale(rotation, total, KVNDot(total, present, 4) < 0.0 ? -1.0 : 1.0, 4);
-
-    const KFCurveLayerRule rule{KFCL_QUAT};
-    Node->EvaluateCurvesBeforeLayerRecursiveQuat(below, Time, LayerId, KeyIndexHint);
-    Node->EvaluateCurvesAfterLayerRecursiveQuat(above, Time, LayerId, KeyIndexHint);
-    rule.Invert(below, below);
-    rule.Invert(above, above);
-    KmQQ(values, below, KmQQ(rotation, rotation, above));
+    }
 }
 
 } // namespace
+
+// The record of what is proposed.
+
+const KFCurveNode::Candidate& KFCurveNode::GetCandidate() const {
+    static const Candidate none;
+    return mCandidate ? *mCandidate : none;
+}
+
+void KFCurveNode::SetCandidate(const Candidate& candidate) {
+    if (candidate == Candidate())
+        mCandidate.reset();
+    else if (mCandidate)
+        *mCandidate = candidate;
+    else
+        mCandidate.reset(new Candidate(candidate));
+}
+
+void KFCurveNode::SetCandidateStates(int state, int layerState) {
+    Candidate candidate = GetCandidate();
+    candidate.State = state;
+    candidate.LayerState = layerState;
+    SetCandidate(candidate);
+}
 
 // The total candidate.
 
@@ -114,7 +69,7 @@ double* KFCurveNode::CandidateSet(KTime time, double* values, int layerId, int) 
         return values;
     time = GetWarpedTime(time, true);
     SetUnanimatedChannels(time, values, GetCorrectLayerID(layerId));
-    mLayerCandidateState = eTotalCandidate;
+    SetCandidateStates(GetCandidate().State, eTotalCandidate);
     SetTotalCandidate(time, values);
 
     if (IsQuaternion()) {
@@ -136,9 +91,11 @@ double* KFCurveNode::CandidateSet(KTime time, double* values, int layerId, int) 
 void KFCurveNode::SetTotalCandidate(KTime time, const double* values) {
     if (!CanHoldCandidate())
         return;
-    mCandidateState = eTotalCandidate;
-    mCandidateTime = time;
-    std::copy_n(values, GetTotalCount(), mCandidateValues);
+    if (!mCandidate)
+        mCandidate.reset(new Candidate);
+    mCandidate->State = eTotalCandidate;
+    mCandidate->Time = time;
+    std::copy_n(values, GetTotalCount(), mCandidate->Values);
 }
 
 /// A channel that has no key in any layer takes its part of the total at once, as a default value. The curve
@@ -178,24 +135,25 @@ void KFCurveNode::SetUnanimatedChannels(KTime time, const double* total, int lay
 }
 
 double* KFCurveNode::CandidateGet(double* values, int) const {
-    return IsCandidate() ? std::copy_n(mCandidateValues, std::min(GetTotalCount(), kMaxLayeredValues), values)
-                         : values;
+    return IsCandidate()
+               ? std::copy_n(mCandidate->Values, std::min(GetTotalCount(), kMaxLayeredValues), values)
+               : values;
 }
 
 void KFCurveNode::CandidateGetTotalCandidate(double* values, KTime& time) const {
-    std::ranges::copy(mCandidateValues, values);
-    time = mCandidateTime;
+    std::ranges::copy(GetCandidate().Values, values);
+    time = GetCandidate().Time;
 }
 
 void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId) {
-    if (mLayerId != 0 || !IsCandidate() || mLayerCandidateState != eTotalCandidate || !CanHoldCandidate())
+    const Candidate total = GetCandidate();
+    if (mLayerId != 0 || !IsCandidate() || total.LayerState != eTotalCandidate || !CanHoldCandidate())
         return;
     double values[kMaxLayeredValues] = {};
     layerId = GetCorrectLayerID(layerId);
-    SolveLayer(values, mCandidateValues, mCandidateTime, layerId, nullptr);
-    SetLayerCandidate(mCandidateTime, values, layerId);
-    mLayerCandidateState = eConvertedCandidate;
-    mCandidateState = eTotalCandidate;
+    SolveLayer(values, total.Values, total.Time, layerId, nullptr);
+    SetLayerCandidate(total.Time, values, layerId);
+    SetCandidateStates(eTotalCandidate, eConvertedCandidate);
 }
 
 // The candidate of one layer.
@@ -208,7 +166,7 @@ double* KFCurveNode::SetLayerCandidate(KTime time, double* values, int layerId) 
     KFCurveNode* layer = this;
     for (;;) {
         // On the whole way, the total is no longer what was proposed.
-        layer->mLayerCandidateState = layer->mCandidateState = eNoTotalCandidate;
+        layer->SetCandidateStates(eNoTotalCandidate, eNoTotalCandidate);
         if (layer->mLayerId >= layerId)
             break;
         if (!layer->mNextLayer || layer->mNextLayer->mLayerId > layerId)
@@ -216,7 +174,8 @@ double* KFCurveNode::SetLayerCandidate(KTime time, double* values, int layerId) 
         layer = layer->mNextLayer;
         if (!layer)
             return values;
-        time = layer->GetWarpedTime(time, true);
+        if (layer->GetValueCount() == GetValueCount())
+            time = layer->GetWarpedTime(time, true);
     }
     // Files may give a layer another shape than its node has.
     if (layer->mLayerId != layerId || layer->GetValueCount() != GetValueCount())
@@ -236,18 +195,18 @@ double* KFCurveNode::SetLayerCandidate(KTime time, double* values, int layerId) 
 double* KFCurveNode::CandidateGetSpecificLayer(double* values, KTime& time, int layerId) {
     layerId = GetCorrectLayerID(layerId);
     KFCurveNode* layer = LayerGet(layerId);
-    const bool isPending = IsCandidate() && mLayerCandidateState == eTotalCandidate;
+    const bool isPending = IsCandidate() && mCandidate->LayerState == eTotalCandidate;
     if (layer) {
         if (isPending)
             FromTotalCandidateToSpecificCandidate(layerId);
         return layer->CandidateGetWithTime(values, time);
     }
     if (isPending) {
-        time = mCandidateTime;
-        SolveLayer(values, mCandidateValues, time, layerId, nullptr);
+        time = mCandidate->Time;
+        SolveLayer(values, mCandidate->Values, time, layerId, nullptr);
         return values;
     }
-    GetZeroValues(values);
+    GetNeutralValues(values, layerId);
     return nullptr;
 }
 
@@ -270,8 +229,7 @@ bool KFCurveNode::CandidateClear(int layerId, bool clearLayers) {
 void KFCurveNode::ClearOwnCandidates(bool clearLayers) {
     if (mCurve)
         mCurve->CandidateClear();
-    mCandidateTime = kPlusInfinity;
-    mLayerCandidateState = mCandidateState = eNoTotalCandidate;
+    mCandidate.reset();
     for (KFCurveNode* child : mChildren)
         child->ClearOwnCandidates(clearLayers);
     if (clearLayers)
@@ -301,19 +259,20 @@ void KFCurveNode::SolveLayer(double* values, const double* total, KTime time, in
 
 void KFCurveNode::ComputeCandidateForLayer(double* values, const double* total, KTime time, int layerId,
                                            int* keyIndexHint) {
-    const WantedLayer wanted{this, time, layerId, keyIndexHint};
     const int count = GetValueCount();
-    const bool fits = count <= kMaxLayeredValues;
-    if (fits && (mLayerType == 0 || mLayerType == KFCL_ADD))
-        wanted.SolveSum(values, total);
-    else if (fits && mLayerType == KFCL_MULT)
-        wanted.SolveProduct(values, total);
-    else if (count == 3 && mLayerType == KFCL_EULER_XYZ)
-        wanted.SolveAngles(values, total);
-    else if (count == 4 && mLayerType == KFCL_QUAT)
-        wanted.SolveQuaternion(values, total);
-    else
-        std::copy_n(total, std::min(count, kMaxLayeredValues), values);
+    if (count > kMaxLayeredValues) {
+        std::copy_n(total, kMaxLayeredValues, values);
+        return;
+    }
+    const KFCurveLayerChain chain(*this, time, keyIndexHint);
+
+    // Of the two quaternions of a rotation, take the one nearer to the node's own at present.
+    KgeQuaternion rotation;
+    if (count == 4 && mLayerType == KFCL_QUAT) {
+        KVNScale(rotation, total, KVNDot(total, chain.begin()->Values, 4) < 0.0 ? -1.0 : 1.0, 4);
+        total = rotation;
+    }
+    chain.Solve(values, total, layerId);
 }
 
 void KFCurveNode::EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId,
@@ -356,9 +315,9 @@ bool KFCurveNode::CandidateKey(int* keyIndexHint, int layerId, const bool* chann
     layerId = GetCorrectLayerID(layerId);
 
     // The candidate's own time has gone through the time warp when it was set.
-    KTime keyTime = IsCandidate() ? mCandidateTime : kPlusInfinity;
+    KTime keyTime = IsCandidate() ? mCandidate->Time : kPlusInfinity;
     if (time != kPlusInfinity) {
-        keyTime = mObjectLayer->GetWarpedTime(time, true);
+        keyTime = ObjectLayerGet()->GetWarpedTime(time, true);
         if (IsCandidate()) {
             double total[kMaxLayeredValues];
             CandidateEvaluate(total, time, keyIndexHint);
@@ -368,38 +327,37 @@ bool KFCurveNode::CandidateKey(int* keyIndexHint, int layerId, const bool* chann
     if (keyTime != kPlusInfinity && (keyNeutral || IsCandidate())) {
         double values[kMaxLayeredValues] = {};
         if (keyNeutral)
-            GetZeroValues(values);
+            GetNeutralValues(values, layerId);
         else
-            SolveLayer(values, mCandidateValues, keyTime, layerId, keyIndexHint);
+            SolveLayer(values, mCandidate->Values, keyTime, layerId, keyIndexHint);
         FitToLayer(values, keyTime, layerId, keyNeutral);
+        // Time warps may give each curve of the layer a time of its own, which its candidate knows.
         if (SetLayerCandidate(keyTime, values, layerId) != values)
             CandidateKeySpecificLayer(keyIndexHint, layerId, channels, interpolation, tangeantMode,
-                                      continuity, overrideKey, keyTime, tolerance);
+                                      continuity, overrideKey, kPlusInfinity, tolerance);
     }
-    return mObjectLayer->CandidateClear(0, true);
+    return ObjectLayerGet()->CandidateClear(0, true);
 }
 
 /// Values that were proposed for the layer itself take the place of those that follow from a total. Angles
 /// stay next to those that the layer has now.
 void KFCurveNode::FitToLayer(double* values, KTime time, int layerId, bool keyNeutral) {
-    KFCurveNode* layer = LayerGet(layerId);
-    if (!layer || layer->GetValueCount() != GetValueCount())
-        return;
-    const bool isFromTotal = mLayerCandidateState != eNoTotalCandidate;
-    if (!isFromTotal && !keyNeutral) {
-        layer->EvaluateOwnLayer(values, time, nullptr, true);
-    } else if (isFromTotal && mLayerType == KFCL_EULER_XYZ && HasMemberCurves(3)) {
-        double present[kMaxLayeredValues];
-        layer->EvaluateOwnLayer(present, time, nullptr, false);
-        GetContinuousAngles(values, values, present, mRotationOrder);
+    const bool isFromTotal = GetCandidate().LayerState != eNoTotalCandidate;
+    const bool isRotation = mLayerType == KFCL_EULER_XYZ && HasMemberCurves(3);
+    const auto isWanted = [layerId](const KFCurveNode& layer) { return layer.GetLayerID() == layerId; };
+    for (const auto& layer : KFCurveLayerChain(*this, time, nullptr, !isFromTotal, isWanted)) {
+        if (!isFromTotal && !keyNeutral)
+            std::copy_n(layer.Values, GetValueCount(), values);
+        else if (isFromTotal && isRotation)
+            GetContinuousAngles(values, values, layer.Values, mRotationOrder);
     }
 }
 
 bool KFCurveNode::CandidateKeySpecificLayer(int* keyIndexHint, int layerId, const bool* channels,
                                             int interpolation, int tangeantMode, int continuity,
                                             bool overrideKey, KTime time, double tolerance) {
-    if (const KFCurveNode* layer = GetLayerNode(layerId))
-        layer->VisitCurves(channels, false, [&](KFCurve& curve) {
+    if (KFCurveNode* layer = GetLayerNode(layerId))
+        layer->ChangeCurves(channels, [&](KFCurve& curve) {
             curve.CandidateKey(keyIndexHint, interpolation, tangeantMode, continuity, overrideKey, time,
                                tolerance);
         });
@@ -443,10 +401,9 @@ void KFCurveNodeCandidateState::Dump(int depth) const {
 void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const {
     state.Clear();
     state.mLayerID = mLayerId;
-    state.mSpecificCandidateMethod = mLayerCandidateState;
-    state.mTotalCandidateMethod = mCandidateState;
-    std::ranges::copy(mCandidateValues, state.mCandidateTotalValue);
-    state.mCandidateTotalTime = mCandidateTime;
+    state.mSpecificCandidateMethod = GetCandidate().LayerState;
+    state.mTotalCandidateMethod = GetCandidate().State;
+    CandidateGetTotalCandidate(state.mCandidateTotalValue, state.mCandidateTotalTime);
     if (mCurve) {
         state.mCandidateSpecificValue = mCurve->CandidateGet();
         state.mCandidateSpecificTime = mCurve->CandidateGetTime();
@@ -482,10 +439,10 @@ void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool
 }
 
 void KFCurveNode::RestoreCandidates(const KFCurveNodeCandidateState& state) {
-    mLayerCandidateState = state.mSpecificCandidateMethod;
-    mCandidateState = state.mTotalCandidateMethod;
-    std::ranges::copy(state.mCandidateTotalValue, mCandidateValues);
-    mCandidateTime = state.mCandidateTotalTime;
+    Candidate candidate{
+        state.mTotalCandidateMethod, state.mSpecificCandidateMethod, {}, state.mCandidateTotalTime};
+    std::ranges::copy(state.mCandidateTotalValue, candidate.Values);
+    SetCandidate(candidate);
     if (mCurve) {
         mCurve->CandidateSet(state.mCandidateSpecificTime, state.mCandidateSpecificValue);
         mCurve->SetValue(static_cast<float>(state.mFCurveValue));

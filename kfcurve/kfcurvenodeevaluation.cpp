@@ -254,17 +254,28 @@ void KFCurveNode::GetZeroValues(double* values) const {
         values[i] = GetNeutralValue(mLayerType, i);
 }
 
+/// A layer is laid over the one below it as that one's type says.
+void KFCurveNode::GetNeutralValues(double* values, int layerId) {
+    const KFCurveNode* below = GetPreviousLayer(layerId);
+    (below ? below : this)->GetZeroValues(values);
+}
+
 void KFCurveNode::SetUseQuaternion(bool useQuaternion) {
-    mUseQuaternion = useQuaternion;
+    SetFlag(eUseQuaternion, useQuaternion);
+    TellOfChangedValues();
+    KFCurveWatch watch(this);
     if (mNextLayer)
         mNextLayer->SetUseQuaternion(useQuaternion);
-    mObjectLayer->CandidateClear(0, true);
-    mObjectLayer->CallbackAddEvent(kNodeLayersChanged);
+    if (!watch.IsAlive())
+        return;
+    ObjectLayerGet()->CandidateClear(0, true);
+    ObjectLayerGet()->CallbackAddEvent(kNodeLayersChanged);
 }
 
 void KFCurveNode::SetRotationOrder(int order) {
     for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer)
-        layer->mRotationOrder = order;
+        layer->mRotationOrder = Saturate(order);
+    TellOfChangedValues();
 }
 
 // Evaluation.
@@ -276,8 +287,8 @@ double* KFCurveNode::Evaluate(double* values, KTime time, int* keyIndexHint) con
 }
 
 KTime KFCurveNode::GetWarpedTime(KTime time, bool candidate) const {
-    if (mTimeWarp)
-        time.SetSecondDouble(mTimeWarp->EvaluateFirstValue(time, candidate));
+    if (KFCurveNode* timeWarp = TimeWarpGet())
+        time.SetSecondDouble(timeWarp->EvaluateFirstValue(time, candidate));
     return time;
 }
 
@@ -294,7 +305,7 @@ double KFCurveNode::EvaluateFirstValue(KTime time, bool candidate) {
 double* KFCurveNode::GeneralEvaluate(double* values, KTime time, int* keyIndexHint, bool candidate) {
     time = GetWarpedTime(time, candidate);
     const bool keepsCandidate = candidate && mLayerId == 0;
-    if (keepsCandidate && IsCandidate() && mCandidateTime == time)
+    if (keepsCandidate && IsCandidate() && mCandidate->Time == time)
         return CandidateGet(values);
 
     double* end;
@@ -313,27 +324,20 @@ double* KFCurveNode::GeneralEvaluate(double* values, KTime time, int* keyIndexHi
     return end;
 }
 
-/// The values of this and all later layers together. Each layer is composed with those after it first.
+/// The values of this and all later layers together.
 double* KFCurveNode::EvaluateWithLayers(double* values, KTime time, int* keyIndexHint, bool candidate) {
-    double* end = values;
-    if (mCurve)
-        *end++ =
-            candidate ? mCurve->CandidateEvaluate(time, keyIndexHint) : mCurve->Evaluate(time, keyIndexHint);
-    end = mLayerType == KFCL_EULER_XYZ ? RotationNodeEvaluate(end, time, keyIndexHint, candidate)
-                                       : EvaluateChildren(end, time, keyIndexHint, candidate);
+    if (!mNextLayer || !CanHoldCandidate())
+        return EvaluateOwnValues(values, time, keyIndexHint, candidate);
+    KFCurveLayerChain(*this, time, keyIndexHint, candidate).Compose(values);
+    return values + GetValueCount();
+}
 
-    // Files may give layers another shape than their node has; those take no part.
-    const auto count = static_cast<int>(end - values);
-    KFCurveNode* next = mNextLayer;
-    while (next && next->GetValueCount() != count)
-        next = next->mNextLayer;
-    const int neededCount = mLayerType == KFCL_QUAT ? 4 : mLayerType == KFCL_EULER_XYZ ? 3 : count;
-    if (next && count == neededCount && count <= kMaxLayeredValues) {
-        double above[kMaxLayeredValues] = {};
-        next->EvaluateWithLayers(above, next->GetWarpedTime(time, candidate), nullptr, candidate);
-        KFCurveLayerRule{mLayerType, count, mRotationOrder}.Compose(values, values, above);
-    }
-    return end;
+double* KFCurveNode::EvaluateOwnValues(double* values, KTime time, int* keyIndexHint, bool candidate) {
+    if (mCurve)
+        *values++ =
+            candidate ? mCurve->CandidateEvaluate(time, keyIndexHint) : mCurve->Evaluate(time, keyIndexHint);
+    return mLayerType == KFCL_EULER_XYZ ? RotationNodeEvaluate(values, time, keyIndexHint, candidate)
+                                        : EvaluateChildren(values, time, keyIndexHint, candidate);
 }
 
 double* KFCurveNode::EvaluateChildren(double* values, KTime time, int* keyIndexHint, bool candidate) {
@@ -343,7 +347,7 @@ double* KFCurveNode::EvaluateChildren(double* values, KTime time, int* keyIndexH
 }
 
 double* KFCurveNode::RotationNodeEvaluate(double* values, KTime time, int* keyIndexHint, bool candidate) {
-    if (!mUseQuaternion || !HasMemberCurves(3))
+    if (!GetUseQuaternion() || !HasMemberCurves(3))
         return EvaluateChildren(values, time, keyIndexHint, candidate);
 
     // On a key, the angles are those of the key. A value that is proposed for this time counts as one.

@@ -7,15 +7,16 @@ namespace ozaplugins_200602_KFCurve {
 // Changes and who hears of them.
 
 void KFCurveNode::CallbackRegister(Callback callback, void* data) {
-    if (!mNotifier)
-        mNotifier.reset(new Notifier);
-    mNotifier->Registrations.Add({callback, data});
+    std::unique_ptr<Notifier>& notifier = GetExtras().Listeners;
+    if (!notifier)
+        notifier.reset(new Notifier);
+    notifier->Registrations.Add({callback, data});
 }
 
 void KFCurveNode::CallbackUnregister(Callback callback, void* data) {
-    if (!mNotifier)
+    if (!GetNotifier())
         return;
-    KArrayTemplate<Registration>& registrations = mNotifier->Registrations;
+    KArrayTemplate<Registration>& registrations = GetNotifier()->Registrations;
     for (int i = registrations.GetCount() - 1; i >= 0; --i) {
         if (registrations[i].Function == callback && registrations[i].Data == data) {
             registrations[i].Function = nullptr;
@@ -24,53 +25,59 @@ void KFCurveNode::CallbackUnregister(Callback callback, void* data) {
         }
     }
     if (registrations.GetCount() == 0)
-        mNotifier.reset();
+        mExtras->Listeners.reset();
 }
 
 /// During a delivery, which counts on the places of all registrations, this is left to its end.
 void KFCurveNode::RemoveUnregistered() {
-    KArrayTemplate<Registration>& registrations = mNotifier->Registrations;
-    for (int i = registrations.GetCount() - 1; i >= 0 && mNotifier->DeliveryDepth == 0; --i)
+    KArrayTemplate<Registration>& registrations = GetNotifier()->Registrations;
+    for (int i = registrations.GetCount() - 1; i >= 0 && GetNotifier()->DeliveryDepth == 0; --i)
         if (!registrations[i].Function)
             registrations.RemoveAt(i);
 }
 
 bool KFCurveNode::CallbackEnable(bool enable) {
-    if (mNotifier && enable != mNotifier->Enabled) {
-        mNotifier->Enabled = enable;
-        if (enable && mNotifier->Pending.Count > 0)
+    Notifier* notifier = GetNotifier();
+    if (notifier && enable != notifier->Enabled) {
+        notifier->Enabled = enable;
+        if (enable && notifier->Pending.Count > 0)
             Deliver(false);
     }
     return true;
 }
 
 void KFCurveNode::CallbackClear() {
-    if (mNotifier)
-        mNotifier->Pending = KFCurveNodeEvent();
+    if (GetNotifier())
+        GetNotifier()->Pending = KFCurveNodeEvent();
 }
 
 void KFCurveNode::CallbackAddEvent(int type) {
-    if (!mNotifier)
+    Notifier* notifier = GetNotifier();
+    if (!notifier)
         return;
-    mNotifier->Pending.Type |= type;
-    ++mNotifier->Pending.Count;
-    ++mNodeUpdateId;
-    if (mNotifier->Enabled)
+    notifier->Pending.Type |= type;
+    ++notifier->Pending.Count;
+    ++mExtras->NodeUpdateId;
+    if (notifier->Enabled)
         Deliver(true);
 }
 
 void KFCurveNode::Deliver(bool lastFirst) {
     // What the callbacks change is an event of its own, and those that they register wait for the next one.
-    KFCurveNodeEvent event = std::exchange(mNotifier->Pending, KFCurveNodeEvent());
-    const int count = mNotifier->Registrations.GetCount();
+    Notifier& notifier = *GetNotifier();
+    KFCurveNodeEvent event = std::exchange(notifier.Pending, KFCurveNodeEvent());
+    const int count = notifier.Registrations.GetCount();
 
-    ++mNotifier->DeliveryDepth;
+    KFCurveWatch watch(this);
+    ++notifier.DeliveryDepth;
     for (int i = 0; i < count; ++i) {
-        const Registration registration = mNotifier->Registrations[lastFirst ? count - 1 - i : i];
+        const Registration registration = notifier.Registrations[lastFirst ? count - 1 - i : i];
         if (registration.Function)
             registration.Function(this, &event, registration.Data);
+        if (!watch.IsAlive())
+            return;
     }
-    --mNotifier->DeliveryDepth;
+    --notifier.DeliveryDepth;
     RemoveUnregistered();
 }
 
@@ -78,24 +85,27 @@ void KFCurveNode::Deliver(bool lastFirst) {
 
 void KFCurveNode::AddUserLocks(int count) {
     for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
-        layer->mUserLockCount += count;
+        layer->GetExtras().UserLockCount += count;
+        layer->ReleaseUnusedExtras();
         for (KFCurveNode* child : layer->mChildren)
             child->AddUserLocks(count);
     }
 }
 
 void KFCurveNode::SetVisibility(bool visible, bool recursive, bool layers, int childIndex) {
+    KFCurveWatch watch(this);
     if (layers && mNextLayer)
         mNextLayer->SetVisibility(visible, recursive, true, childIndex);
 
-    if (childIndex == -1) {
+    if (watch.IsAlive() && childIndex == -1) {
         SetFlag(eVisible, visible);
-        for (int i = 0; recursive && i < GetCount(); ++i)
+        for (int i = 0; recursive && watch.IsAlive() && i < GetCount(); ++i)
             mChildren[i]->SetVisibility(visible, true, layers);
-    } else if (KFCurveNode* child = Get(childIndex)) {
+    } else if (KFCurveNode* child = watch.IsAlive() ? Get(childIndex) : nullptr) {
         child->SetVisibility(visible, recursive, layers);
     }
-    CallbackAddEvent(kNodeVisibilityChanged);
+    if (watch.IsAlive())
+        CallbackAddEvent(kNodeVisibilityChanged);
 }
 
 } // namespace ozaplugins_200602_KFCurve

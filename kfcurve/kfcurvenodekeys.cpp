@@ -110,15 +110,19 @@ void KFCurveNode::IsKeyRecursive(const KTime& time, int& tested, int& keyed, int
 
 bool KFCurveNode::DeleteKey(const KTime& time, const bool* channels, double tolerance) {
     bool hasDeleted = false;
-    VisitCurves(channels, false,
-                [&](KFCurve& curve) { hasDeleted |= curve.KeyRemove(FindKey(curve, time, tolerance)); });
-    if (hasDeleted)
-        (mParent ? mParent : this)->mObjectLayer->CandidateClear(0, true);
+    const bool isAlive = ChangeCurves(channels, [&](KFCurve& curve) {
+        if (const int key = FindKey(curve, time, tolerance); key >= 0) {
+            hasDeleted = true;
+            curve.KeyRemove(key);
+        }
+    });
+    if (hasDeleted && isAlive)
+        (mParent ? mParent : this)->ObjectLayerGet()->CandidateClear(0, true);
     return hasDeleted;
 }
 
 double* KFCurveNode::KeyAdd(KTime time, double* values) {
-    VisitCurves(nullptr, false, [&](KFCurve& curve) {
+    ChangeCurves(nullptr, [&](KFCurve& curve) {
         KFCurveKey key;
         key.Set(time, static_cast<float>(*values++), kCurveCubic, kTangeantAuto, 0.0f, 0.0f);
         curve.KeyAdd(time, key);
@@ -178,18 +182,11 @@ double* KFCurveNode::GetValue(double* values) const {
 }
 
 double* KFCurveNode::SetValue(double* values) {
-    VisitCurves(nullptr, false, [&values](KFCurve& curve) { curve.SetValue(static_cast<float>(*values++)); });
+    ChangeCurves(nullptr, [&values](KFCurve& curve) { curve.SetValue(static_cast<float>(*values++)); });
     return values;
 }
 
 // Copying.
-
-void KFCurveNode::CopyCandidates(const KFCurveNode& source) {
-    mCandidateTime = source.mCandidateTime;
-    mCandidateState = source.mCandidateState;
-    mLayerCandidateState = source.mLayerCandidateState;
-    std::ranges::copy(source.mCandidateValues, mCandidateValues);
-}
 
 void KFCurveNode::CopyFrom(KFCurveNode* source, bool moveCurves) {
     if (source == this)
@@ -201,7 +198,10 @@ void KFCurveNode::CopyFrom(KFCurveNode* source, bool moveCurves) {
 void KFCurveNode::SingleLayerCopyFrom(KFCurveNode* source, bool moveCurves) {
     if (source == this)
         return;
-    CopyCandidates(*source);
+    SetCandidate(source->GetCandidate());
+    mRotationOrder = source->mRotationOrder;
+    SetFlag(eUseQuaternion, source->GetUseQuaternion());
+    TellOfChangedValues();
     if (source->mCurve && moveCurves)
         FCurveReplace(source->FCurveSet(nullptr));
     else if (source->mCurve && mCurve)
@@ -219,9 +219,7 @@ void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool moveCurves) {
     for (KFCurveNode* wanted = source->mNextLayer; wanted; wanted = wanted->mNextLayer) {
         // Layers that the source lacks are destroyed, and those that are missing created.
         while (layer->mNextLayer && layer->mNextLayer->mLayerId < wanted->mLayerId) {
-            KFCurveNode* following = layer->mNextLayer->mNextLayer;
-            layer->mNextLayer->mNextLayer = nullptr;
-            layer->LayerSet(following, true);
+            layer->LayerSet(layer->mNextLayer->ExchangeNextLayer(nullptr), true);
         }
         const bool exists = layer->mNextLayer && layer->mNextLayer->mLayerId == wanted->mLayerId;
         if (!exists && !layer->LayerInsert(wanted->mLayerId))
@@ -235,8 +233,8 @@ void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool moveCurves) {
 KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop) {
     auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, mLayerId);
     copy->mRotationOrder = mRotationOrder;
-    copy->mUseQuaternion = mUseQuaternion;
-    copy->CopyCandidates(*this);
+    copy->SetFlag(eUseQuaternion, GetUseQuaternion());
+    copy->SetCandidate(GetCandidate());
     if (mCurve)
         copy->FCurveSet(mCurve->Copy(start, stop));
     for (KFCurveNode* child : mChildren)

@@ -6,29 +6,19 @@ namespace ozaplugins_200602_KFCurve {
 using ozaplugins_200602_KBaselib::KDataTypeNumber;
 
 void KFCurveNode::SetLayerType(int type, KFCurveNode* objectLayer) {
-    if (type == mLayerType)
+    if (Saturate(type) == mLayerType)
         return;
     if (type == KFCL_QUAT && GetCount() == 3) {
         KFCurveNode* w = KFCurveNodeCreate("W", KDataTypeNumber::DataType, 0, mLayerId);
         Add(w);
         w->FCurveSet(KFCurveCreate());
         if (objectLayer)
-            w->mObjectLayer = objectLayer;
+            w->ObjectLayerSet(objectLayer);
     } else if (type == KFCL_EULER_XYZ && mLayerType == KFCL_QUAT && GetCount() == 4) {
-        // The later layers keep theirs, which lose their object layer.
-        for (const KFCurveNode* layer = mNextLayer; layer; layer = layer->mNextLayer)
-            for (KFCurveNode* child : layer->mChildren)
-                if (child->mObjectLayer == mChildren[3])
-                    child->LeaveObjectLayer();
         Delete(3);
     }
-    mLayerType = type;
-}
-
-void KFCurveNode::LeaveObjectLayer() {
-    mObjectLayer = this;
-    for (KFCurveNode* child : mChildren)
-        child->LeaveObjectLayer();
+    mLayerType = Saturate(type);
+    TellOfChangedValues();
 }
 
 // Finding layers.
@@ -62,18 +52,17 @@ KFCurveNode* KFCurveNode::GetPreviousLayer(int layerId) {
 void KFCurveNode::LayerSet(KFCurveNode* layer, bool destroyOld) {
     if (layer == mNextLayer)
         return;
-    if (destroyOld && mNextLayer)
-        mNextLayer->Destroy();
-    mNextLayer = layer;
-    mObjectLayer->CallbackAddEvent(kNodeLayersChanged);
+    KFCurveWatch watch(this);
+    KFCurveNode* old = ExchangeNextLayer(layer);
+    if (destroyOld && old)
+        old->Destroy();
+    if (watch.IsAlive())
+        ObjectLayerGet()->CallbackAddEvent(kNodeLayersChanged);
 }
 
-KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool destroyOld) {
-    if (!IsMultiLayer())
-        return nullptr;
+/// A layer like this one, whose values change nothing.
+KFCurveNode* KFCurveNode::CreateNeutralLayer(int layerId) {
     KFCurveNode* layer = CloneTemplate(false, false, true, layerId);
-    LayerSet(layer, destroyOld);
-
     const auto makeNeutral = [this](KFCurve* curve, const KFCurve* source, int index) {
         if (!source)
             return;
@@ -86,14 +75,28 @@ KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool destroyOld) {
     return layer;
 }
 
+KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool destroyOld) {
+    if (!IsMultiLayer())
+        return nullptr;
+    KFCurveNode* layer = CreateNeutralLayer(layerId);
+    KFCurveWatch watch(layer);
+    LayerSet(layer, destroyOld);
+    return watch.IsAlive() ? layer : nullptr;
+}
+
 KFCurveNode* KFCurveNode::LayerInsert(int layerId) {
-    KFCurveNode* following = mNextLayer;
-    KFCurveNode* layer = LayerCreate(layerId, false);
-    if (layer) {
-        layer->mNextLayer = following;
-        mObjectLayer->CallbackAddEvent(kNodeLayersChanged);
-    }
-    return layer;
+    if (!IsMultiLayer())
+        return nullptr;
+    KFCurveNode* layer = CreateNeutralLayer(layerId);
+    layer->ExchangeNextLayer(mNextLayer);
+
+    // There is a new layer, and the chain has changed.
+    KFCurveWatch watch(layer), objectWatch(ObjectLayerGet());
+    KFCurveNode* objectLayer = ObjectLayerGet();
+    LayerSet(layer, false);
+    if (objectWatch.IsAlive())
+        objectLayer->CallbackAddEvent(kNodeLayersChanged);
+    return watch.IsAlive() ? layer : nullptr;
 }
 
 void KFCurveNode::CreateLayerAt(int layerId) {
@@ -108,9 +111,8 @@ KFCurveNode* KFCurveNode::RemoveLayer(int layerId, bool destroy) {
     if (!layer || layer->mLayerId != layerId)
         return nullptr;
 
-    layer->mObjectLayer = this;
-    previous->mNextLayer = layer->mNextLayer;
-    layer->mNextLayer = nullptr;
+    layer->ObjectLayerSet(this);
+    previous->ExchangeNextLayer(layer->ExchangeNextLayer(nullptr));
     if (!destroy)
         return layer;
     layer->Destroy();

@@ -10,7 +10,7 @@ namespace ozaplugins_200602_KFCurve {
 using namespace ozaplugins_200602_KBaselib;
 
 void KFCurveNode::Delete(KTime start, KTime stop) {
-    VisitCurves(nullptr, false, [&](KFCurve& curve) { curve.Delete(start, stop); });
+    ChangeCurves(nullptr, [&](KFCurve& curve) { curve.Delete(start, stop); });
 }
 
 void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool exactSpan, bool fillEmpty,

@@ -43,7 +43,7 @@ bool KFCurveNode::OzaStore(KOza* oza, bool defaultOnly, bool shortNames, bool no
     if (!noUserName && std::strcmp(GetTimeWarpName(), GetName()) != 0)
         oza->FieldWriteC("UserName", GetTimeWarpName());
     int nickNumber = 0;
-    if (KFCurve_FindNickNumberFromTW(nickNumber, mTimeWarp))
+    if (KFCurve_FindNickNumberFromTW(nickNumber, TimeWarpGet()))
         oza->FieldWriteI("TimeWarpID", nickNumber);
 
     if (mCurve)
@@ -70,31 +70,80 @@ KFCurveNode* KFCurveNodeCreate(KOza* oza, bool defaultOnly, bool color) {
     return KFCurveNodeCreate(oza, nullptr, defaultOnly, true, color);
 }
 
+/// The children of a node that the channels of one block may still belong to. Each belongs to one channel.
+struct KFCurveNode::ChannelSearch {
+    K_SDK_ALLOCATED
+
+    ChannelSearch() { ByShortName.SetCaseSensitive(true); }
+
+    unsigned Reading = 0;
+    bool IsFilled = false;
+    // Positions from 1, under the names and the short names of the children. Taken ones go when they are met.
+    KCharPtrSet ByName;
+    KCharPtrSet ByShortName;
+
+    void Fill(const KFCurveNode& parent) {
+        ByName.Clear();
+        ByShortName.Clear();
+        for (int i = 0; i < parent.GetCount(); ++i)
+            if (!(parent.mChildren[i]->mFlags & eTaken))
+                Add(*parent.mChildren[i], i);
+        IsFilled = true;
+    }
+    void Add(const KFCurveNode& child, int index) {
+        ByName.Add(child.GetName(), index + 1);
+        if (const char* shortName = child.GetShortName())
+            ByShortName.Add(shortName, index + 1);
+    }
+    static KFCurveNode* Find(KCharPtrSet& positions, const KFCurveNode& parent, const char* name) {
+        while (const auto position = static_cast<int>(positions.Get(name))) {
+            KFCurveNode* child = parent.mChildren[position - 1];
+            if (!(child->mFlags & eTaken))
+                return child;
+            positions.Remove(name);
+        }
+        return nullptr;
+    }
+};
+
+KFCurveNode::Extras::Extras() = default;
+KFCurveNode::Extras::~Extras() = default;
+
 KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly, bool create, bool color) {
     for (; oza->FieldReadBegin("Channel"); color = false) {
         const KString name = oza->FieldReadC();
-        KFCurveNode* node = parent ? parent->FindChannel(name) : nullptr;
+        KFCurveNode* node = parent ? parent->TakeChannel(oza->FieldReadGetReading(), name) : nullptr;
         if (!node && create && !(parent && parent->mCurve)) {
             node = new KFCurveNode(name, name, nullptr, 0, 0);
-            if (parent)
+            if (parent) {
+                node->SetFlag(KFCurveNode::eTaken, true);
                 parent->Add(node);
+            }
         }
         if (node)
             node->OzaInternalRetrieve(oza, defaultOnly, create, color);
         oza->FieldReadEnd();
         if (!node)
             continue;
-
-        // A member of a layer is called after its counterpart in the object layer.
-        const KFCurveNode* objectLayer = parent && node->mLayerId > 0 ? parent->mObjectLayer : nullptr;
-        KFCurveNode* counterpart = objectLayer ? objectLayer->Get(objectLayer->Find(name)) : nullptr;
-        if (counterpart) {
-            node->mObjectLayer = counterpart;
-            node->SetNameInfo(counterpart->mNameInfo);
-        }
+        if (parent && node->mLayerId > 0)
+            node->ShareWithObjectLayer(*parent, name);
         return node;
     }
+    if (parent)
+        parent->EndChannelSearch();
     return nullptr;
+}
+
+/// A member of a layer is called after its counterpart in the object layer, which mostly has the same place.
+void KFCurveNode::ShareWithObjectLayer(const KFCurveNode& parent, const char* name) {
+    const KFCurveNode* objectLayer = parent.ObjectLayerGet();
+    KFCurveNode* counterpart = objectLayer->Get(parent.mChildren.Find(this));
+    if (!counterpart || ozaplugins_200602_KBaselib::kCompareNoCase(counterpart->GetName(), name) != 0)
+        counterpart = objectLayer->Get(objectLayer->Find(name));
+    if (!counterpart)
+        return;
+    ObjectLayerSet(counterpart);
+    SetNameInfo(counterpart->mNameInfo);
 }
 
 KFCurveNode* KFCurveNodeLayerCreate(KOza* oza, KFCurveNode* node, bool defaultOnly) {
@@ -113,21 +162,48 @@ KFCurveNode* KFCurveNodeLayerCreate(KOza* oza, KFCurveNode* node, bool defaultOn
     return nullptr;
 }
 
-/// The child that a channel in a file belongs to. Files may add a remark in parentheses to its name.
-KFCurveNode* KFCurveNode::FindChannel(const char* name) const {
-    for (KFCurveNode* child : mChildren)
-        if (child->IsShortName(name))
-            return child;
-    if (KFCurveNode* child = Get(Find(name)))
-        return child;
+/// The child that a channel in a file belongs to, unless another channel of the same block has taken it.
+/// Files may add a remark in parentheses to its name.
+KFCurveNode* KFCurveNode::TakeChannel(unsigned reading, const char* name) {
+    std::unique_ptr<ChannelSearch>& search = GetExtras().Search;
+    if (!search || search->Reading != reading) {
+        search.reset(new ChannelSearch);
+        search->Reading = reading;
+        for (KFCurveNode* child : mChildren)
+            child->SetFlag(eTaken, false);
+    }
+    if (!search->IsFilled)
+        search->Fill(*this);
 
-    const char* remark = std::strchr(name, '(');
-    if (!remark)
-        return nullptr;
-    auto length = static_cast<int>(remark - name);
-    for (int blank = 0; blank < 2 && length > 0 && name[length - 1] == ' '; ++blank)
-        --length;
-    return Get(Find(KString(name, length)));
+    KFCurveNode* child = ChannelSearch::Find(search->ByShortName, *this, name);
+    if (!child)
+        child = ChannelSearch::Find(search->ByName, *this, name);
+    if (const char* remark = std::strchr(name, '('); remark && !child) {
+        auto length = static_cast<int>(remark - name);
+        for (int blank = 0; blank < 2 && length > 0 && name[length - 1] == ' '; ++blank)
+            --length;
+        child = ChannelSearch::Find(search->ByName, *this, KString(name, length));
+    }
+    if (child)
+        child->SetFlag(eTaken, true);
+    return child;
+}
+
+/// Unless a child came behind all others, they have moved.
+void KFCurveNode::TellChannelSearch(const KFCurveNode* addedLast) {
+    ChannelSearch* search = mExtras ? mExtras->Search.get() : nullptr;
+    if (!search)
+        return;
+    if (!addedLast)
+        search->IsFilled = false;
+    else if (search->IsFilled && !(addedLast->mFlags & eTaken))
+        search->Add(*addedLast, GetCount() - 1);
+}
+
+void KFCurveNode::EndChannelSearch() {
+    if (mExtras)
+        mExtras->Search.reset();
+    ReleaseUnusedExtras();
 }
 
 bool KFCurveNode::OzaRetrieve(KOza* oza, bool defaultOnly, bool create, bool color) {
@@ -179,7 +255,7 @@ void KFCurveNode::RetrieveTimeWarp(KOza* oza) {
     KFCurveNode* timeWarp = nickNumber != 0 ? KFCurve_FindTWFromNickNumber(nickNumber) : nullptr;
     if (!timeWarp)
         return;
-    const KString& name = mNameInfo->Name;
+    const KString name(mNameInfo->Name);
     const bool isMember = name == "X" || name == "Y" || name == "Z";
     KFCurveNode* warped = mParent && mLayerId == 0 && isMember ? mParent : this;
     warped->TimeWarpSet(timeWarp);

@@ -4,8 +4,10 @@
 #include "kfcurve/kfcurvefidelity.h"
 #include "kfcurve/kfcurveplottedvalues.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
+#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -88,21 +90,27 @@ class PlottedValue {
 public:
     PlottedValue(KFCurveNode& node, KArrayTemplate<int>* layerIds, int layerId, KFCurveNode* target,
                  bool useTimeWarp)
-        : mNode(node), mLayerIds(layerIds), mLayerId(layerId), mTarget(target), mUsesTimeWarp(useTimeWarp) {
-        if (target)
-            KFCurve_PrepareForSolving(&node, layerIds, layerId, mBelow, mAbove);
-    }
+        : mNode(node), mLayerIds(layerIds), mLayerId(layerId), mTarget(target), mUsesTimeWarp(useTimeWarp) {}
 
     void Evaluate(double (&values)[kMaxValues], KTime time) {
         if (mUsesTimeWarp)
             time = mNode.GetWarpedTime(time, false);
+        mNode.GetZeroValues(values);
+        const KFCurveLayerChain chain(mNode, time, &mKeyHint, false, [this](const KFCurveNode& layer) {
+            const int id = layer.GetLayerID();
+            return !mLayerIds || mLayerIds->Find(id) >= 0 || (mTarget && id == mLayerId);
+        });
         if (!mTarget)
-            return EvaluateLayers(values, mNode, time, mLayerIds, &mKeyHint);
+            return chain.Compose(values);
 
         double target[kMaxValues] = {};
-        mTarget->EvaluateSpecificLayer(target, time, mTarget->GetLayerID(), &mKeyHint);
-        KFCurve_CandidateSolveInLayers(&mNode, values, target, time, mBelow, mAbove, mLayerId, &mKeyHint,
-                                       mLastSolution);
+        mTarget->EvaluateSpecificLayer(target, time, mTarget->GetLayerID(), &mTargetHint);
+        if (chain.begin() == chain.end())
+            std::copy_n(target, kMaxValues, values);
+        else
+            chain.Solve(values, target, mLayerId);
+        if (mNode.GetLayerType() == KFCL_EULER_XYZ)
+            GetContinuousAngles(values, values, mLastSolution, mNode.GetRotationOrder());
         std::copy_n(values, kMaxValues, mLastSolution);
     }
 
@@ -113,10 +121,9 @@ private:
     KFCurveNode* mTarget;
     bool mUsesTimeWarp;
 
-    KArrayTemplate<KFCurveNode*> mBelow;
-    KArrayTemplate<KFCurveNode*> mAbove;
     double mLastSolution[kMaxValues] = {0.0, 0.0, 0.0, 1.0};
     int mKeyHint = 0;
+    int mTargetHint = 0;
 };
 
 PlotOwner CreateEmptyPlot(KFCurveNode& node) {
@@ -147,29 +154,171 @@ void Sample(KFCurveNode& dense, KFCurveNode* sparse, PlottedValue& value, Sample
 }
 
 /// Gives a value a last key at the stop when it still changes behind its last source key: the next one may
-/// lie behind the stop, and in layers an angle depends on the keys of the others too.
-void ContinueToStop(KFCurve& sparse, const KFCurve& dense, KTime stop, double tolerance) {
+/// lie behind the stop, and in layers an angle depends on the keys of the others too. A plot that replaces a
+/// span always ends with one.
+void ContinueToStop(KFCurve& sparse, const KFCurve& dense, KTime stop, double tolerance, bool replacesSpan) {
     const int last = sparse.KeyGetCount() - 1;
     const KTime lastTime = sparse.KeyGetTime(last);
     const double lastValue = sparse.KeyGetValue(last);
-    bool changes = false;
+    bool changes = replacesSpan;
     for (int i = dense.KeyFindAtOrAfter(lastTime); !changes && i < dense.KeyGetCount(); ++i)
         changes = std::abs(dense.KeyGetValue(i) - lastValue) > tolerance;
     if (changes && lastTime < stop)
         sparse.KeyAppendFast(stop, dense.Evaluate(stop));
 }
 
-void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, KTime stop, const KSmartPlotOptions& options) {
+/// What is plotted, at one time. Angles are those next to the dense plot's.
+struct ExactSample {
+    KTime Time;
+    double Values[kMaxValues] = {};
+
+    ExactSample(PlottedValue& value, const KFCurveNode& dense, KTime time) : Time(time) {
+        value.Evaluate(Values, time);
+        if (dense.GetLayerType() != KFCL_EULER_XYZ)
+            return;
+        double reference[kMaxValues];
+        dense.Evaluate(reference, time);
+        GetContinuousAngles(Values, Values, reference, dense.GetRotationOrder());
+    }
+};
+
+/// At the keys of both plots, and between those of the dense one.
+std::vector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& sparse, KFCurveNode& dense,
+                                         KTime stop) {
+    constexpr int partsPerKey = 4;
+    std::vector<KTime> times = {stop};
+    const KFCurve& keys = *GetValueCurve(dense, 0);
+    for (int key = 0; key < keys.KeyGetCount() - 1; ++key) {
+        const KTime start = keys.KeyGetTime(key);
+        const KTime step = (keys.KeyGetTime(key + 1) - start) / KTime(partsPerKey);
+        for (int part = 0; part < partsPerKey && start + step * part < stop; ++part)
+            times.push_back(start + step * part);
+    }
+    for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
+        for (int key = 0; key < GetValueCurve(sparse, i)->KeyGetCount(); ++key)
+            times.push_back(GetValueCurve(sparse, i)->KeyGetTime(key));
+    std::ranges::sort(times);
+    times.erase(std::unique(times.begin(), times.end()), times.end());
+
+    std::vector<ExactSample> samples;
+    for (const KTime time : times)
+        samples.emplace_back(value, dense, time);
+    return samples;
+}
+
+/// Brings one curve of a smart plot within the tolerance of the samples, between its keys too.
+class CurveFit {
+public:
+    CurveFit(KFCurve& curve, const std::vector<ExactSample>& samples, int value, double tolerance)
+        : mCurve(curve), mSamples(samples), mValue(value), mTolerance(tolerance) {}
+
+    void Run() {
+        bool isFitting = true;
+        std::size_t next = 0;
+        for (int key = 0; key < mCurve.KeyGetCount() - 1; ++key) {
+            // The samples from one key to the next.
+            mPoints.clear();
+            for (; mSamples[next].Time < mCurve.KeyGetTime(key + 1); ++next)
+                mPoints.push_back({mSamples[next].Time, mSamples[next].Values[mValue]});
+            mPoints.push_back({mSamples[next].Time, mSamples[next].Values[mValue]});
+
+            const bool follows = std::ranges::all_of(mPoints, [&](const Point& point) {
+                return IsNear(mCurve.Evaluate(point.Time, &mHint), point);
+            });
+            isFitting &= follows;
+            if (follows)
+                AddSegment(mPoints[0], mCurve.KeyGetRightDerivative(key),
+                           mCurve.KeyGetLeftDerivative(key + 1));
+            else
+                Divide(0, static_cast<int>(mPoints.size()) - 1);
+        }
+        if (!isFitting)
+            ReplaceKeys();
+    }
+
+private:
+    struct Point {
+        KTime Time;
+        double Value;
+    };
+    /// A key with the slopes of its segment.
+    struct Segment {
+        Point Start;
+        double LeavingSlope;
+        double ArrivingSlope;
+    };
+
+    /// Between the samples, the curve may be a little further away.
+    bool IsNear(double value, const Point& point) const {
+        return std::abs(value - point.Value) <= 0.9 * mTolerance;
+    }
+    double GetSlope(int from) const {
+        return (mPoints[from + 1].Value - mPoints[from].Value) /
+               GetSecondsBetween(mPoints[from].Time, mPoints[from + 1].Time);
+    }
+    void AddSegment(const Point& start, double leavingSlope, double arrivingSlope) {
+        mSegments.push_back({start, leavingSlope, arrivingSlope});
+    }
+
+    /// Makes smooth segments of the points, as few as halving finds. Between neighbours, they are straight.
+    void Divide(int first, int last) {
+        const Point &start = mPoints[first], &end = mPoints[last];
+        const double leaving = GetSlope(first), arriving = GetSlope(last - 1);
+        const double duration = GetSecondsBetween(start.Time, end.Time);
+        const auto isOnSegment = [&](const Point& point) {
+            const double t = GetSecondsBetween(start.Time, point.Time) / duration, u = 1.0 - t;
+            return IsNear(u * u * (1.0 + 2.0 * t) * start.Value + t * t * (3.0 - 2.0 * t) * end.Value +
+                              t * u * duration * (u * leaving - t * arriving),
+                          point);
+        };
+        if (std::all_of(mPoints.begin() + first, mPoints.begin() + last, isOnSegment)) {
+            AddSegment(start, leaving, arriving);
+            return;
+        }
+        const int middle = (first + last) / 2;
+        Divide(first, middle);
+        Divide(middle, last);
+    }
+
+    void ReplaceKeys() {
+        AddSegment(mPoints.back(), mSegments.back().ArrivingSlope, 0.0);
+        KFCurveModification modification(mCurve);
+        mCurve.KeyClear();
+        mCurve.ResizeKeyBuffer(static_cast<int>(mSegments.size()));
+        for (const Segment& segment : mSegments)
+            mCurve.KeySet(mCurve.KeyGetCount(), segment.Start.Time, static_cast<float>(segment.Start.Value),
+                          kCurveCubic, kTangeantUserBreak, static_cast<float>(segment.LeavingSlope),
+                          static_cast<float>(segment.ArrivingSlope));
+    }
+
+    KFCurve& mCurve;
+    const std::vector<ExactSample>& mSamples;
+    int mValue;
+    double mTolerance;
+    std::vector<Point> mPoints;
+    std::vector<Segment> mSegments;
+    int mHint = 0;
+};
+
+void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, PlottedValue& value, KTime stop,
+                     const KSmartPlotOptions& options, bool replacesSpan) {
     if (options.increaseFidelity)
         for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
             ContinueToStop(*GetValueCurve(sparse, i), *GetValueCurve(dense, i), stop,
-                           options.fidelityTolerance);
+                           options.fidelityTolerance, replacesSpan);
     if (options.breakTangents)
         KFCURVE_BreakTangents(&sparse, &dense, options.keyTimeTolerance, options.slopeThreshold);
     if (options.increaseFidelity)
         KFCURVE_IncreaseFidelity(&sparse, &dense, options.fidelityTolerance, options.fidelitySubdivisions,
                                  options.fidelityBreakTangents, options.keyTimeTolerance,
                                  options.slopeThreshold, false, nullptr, nullptr);
+
+    // These looked at some places only.
+    if (options.increaseFidelity) {
+        const std::vector<ExactSample> samples = GetExactSamples(value, sparse, dense, stop);
+        for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
+            CurveFit(*GetValueCurve(sparse, i), samples, i, options.fidelityTolerance).Run();
+    }
 }
 
 // What becomes of the plot.
@@ -186,10 +335,10 @@ KFCurveNode* GetLayerToWrite(KFCurveNode& node, int layerId) {
     return node.LayerGet(layerId);
 }
 
-void ResetSpan(KFCurveNode& layer, KTime start, KTime stop) {
+void ResetSpan(KFCurveNode& node, KFCurveNode& layer, KTime start, KTime stop) {
     double neutralValues[kMaxValues] = {};
     if (GetPlottedValueCount(layer) > 0)
-        layer.GetZeroValues(neutralValues);
+        node.GetNeutralValues(neutralValues, layer.GetLayerID());
     for (int i = 0; i < GetPlottedValueCount(layer); ++i) {
         KFCurve neutral;
         neutral.SetValue(static_cast<float>(neutralValues[i]));
@@ -206,6 +355,42 @@ void RemoveLayer(KFCurveNode& node, int layerId) {
                 curve->KeyClear();
 }
 
+/// Replacing a span keeps the slopes outside of it. Inside, these are the plot's.
+void RestoreInnerSlope(KFCurve& curve, const KFCurve& plot, int plotKey, int inwards) {
+    const KTime time = plot.KeyGetTime(plotKey);
+    const int key = curve.KeyFindAtOrAfter(time), next = key + inwards;
+    if (next < 0 || next >= curve.KeyGetCount() || curve.KeyGetTime(key) != time ||
+        curve.KeyGetInterpolation(std::min(key, next)) != kCurveCubic)
+        return;
+
+    // Angles may have been turned over.
+    const float rise = curve.KeyGetValue(next) - curve.KeyGetValue(key);
+    const float plotRise = plot.KeyGetValue(plotKey + inwards) - plot.KeyGetValue(plotKey);
+    const float factor = rise * plotRise < 0.0f ? -1.0f : 1.0f;
+    const bool isStart = inwards > 0;
+    const float arriving =
+        isStart ? curve.KeyGetLeftDerivative(key) : factor * plot.KeyGetLeftDerivative(plotKey);
+    const float leaving =
+        isStart ? factor * plot.KeyGetRightDerivative(plotKey) : curve.KeyGetRightDerivative(key);
+    if (curve.KeyGetInterpolation(key) == kCurveCubic)
+        curve.KeySetTangeantMode(key, kTangeantUserBreak);
+    curve.KeySetLeftDerivative(key, arriving);
+    curve.KeySetRightDerivative(key, leaving);
+}
+
+void ReplaceSpan(KFCurveNode& layer, KFCurveNode& plot, KTime start, KTime stop) {
+    layer.Replace(&plot, start, stop, false, true);
+    for (int i = 0; i < GetPlottedValueCount(plot); ++i) {
+        KFCurve* curve = GetValueCurve(layer, i);
+        const KFCurve& plotted = *GetValueCurve(plot, i);
+        if (!curve || plotted.KeyGetCount() < 2)
+            continue;
+        KFCurveModification modification(*curve);
+        RestoreInnerSlope(*curve, plotted, 0, 1);
+        RestoreInnerSlope(*curve, plotted, plotted.KeyGetCount() - 1, -1);
+    }
+}
+
 void ReplaceCurves(KFCurveNode& node, KFCurveNode& plot, bool keepLook) {
     for (int i = 0; i < kMaxValues; ++i) {
         const KFCurve* plotted = GetValueCurve(plot, i);
@@ -219,7 +404,31 @@ void ReplaceCurves(KFCurveNode& node, KFCurveNode& plot, bool keepLook) {
             curve->SetWasData(replaced->GetWasData());
         }
         receiver->FCurveReplace(curve);
+        if (receiver != &node)
+            receiver->TimeWarpSet(nullptr);
     }
+}
+
+/// Whether a layer or a member plays at a time of its own.
+bool HasWarpedParts(const KFCurveNode& node) {
+    for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
+        if (layer != &node && layer->TimeWarpGet())
+            return true;
+        for (int i = 0; i < layer->GetCount(); ++i)
+            if (layer->Get(i)->TimeWarpGet())
+                return true;
+    }
+    return false;
+}
+
+/// Takes the time warp off a layer whose keys now stand at the times of the layer below it. The one above it
+/// goes on playing at the same times.
+void PassTimeWarpOn(KFCurveNode& layer) {
+    KFCurveNode* timeWarp = layer.TimeWarpGet();
+    KFCurveNode* next = layer.LayerGet();
+    if (timeWarp && next && !next->TimeWarpGet())
+        next->TimeWarpSet(timeWarp);
+    layer.TimeWarpSet(nullptr);
 }
 
 } // namespace
@@ -260,7 +469,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
 
     // Stepped curves are merged, since samples would miss their steps. Only the plain value can be had so.
     const bool isSmart = options && options->smartPlot;
-    const bool isWarped = useTimeWarp && node->TimeWarpGet();
+    const bool isWarped = (useTimeWarp && node->TimeWarpGet()) || HasWarpedParts(*node);
     PlotOwner plot = CreateEmptyPlot(*node);
     if (isSmart && !layerIds && !source && !isWarped &&
         KFCURVE_IsAllSameInterpolation(node, kCurveConstant, true)) {
@@ -271,7 +480,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         PlotOwner sparse = isSmart ? CreateEmptyPlot(*node) : nullptr;
         Sample(*plot, sparse.get(), value, times, stop, !source && plot->GetLayerType() == KFCL_EULER_XYZ);
         if (isSmart)
-            FollowDensePlot(*sparse, *plot, stop, *options);
+            FollowDensePlot(*sparse, *plot, value, stop, *options, flags & kPlotReplaceSpan);
         if (isSmart && !options->keepDensePlot)
             plot = std::move(sparse);
     }
@@ -280,19 +489,25 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
     if (flags & kPlotResetLayers) {
         for (KFCurveNode* layer = node; layer; layer = layer->LayerGet())
             if (layerIds ? layerIds->Find(layer->GetLayerID()) >= 0 : layer != written)
-                ResetSpan(*layer, start, stop);
+                ResetSpan(*node, *layer, start, stop);
     } else if ((flags & kPlotRemoveLayers) && layerIds) {
         for (const int id : *layerIds)
             if (!written || id != layerId)
                 RemoveLayer(*node, id);
     }
 
+    // Time warps that are in the keys now would play twice.
     if (destination)
         ReplaceCurves(*destination, *plot, false);
+    if (destination == node && useTimeWarp)
+        PassTimeWarpOn(*node);
     if (flags & kPlotReplaceSpan)
-        written->Replace(plot.get(), start, stop, false, true);
-    else if (flags & kPlotReplaceCurves)
+        ReplaceSpan(*written, *plot, start, stop);
+    else if (flags & kPlotReplaceCurves) {
         ReplaceCurves(*written, *plot, true);
+        if (written != node || useTimeWarp)
+            PassTimeWarpOn(*written);
+    }
     return 1;
 }
 

@@ -55,7 +55,7 @@ struct KMergeLayerOptions {
 ///
 /// A destination gets the resulting curves in place of its own; it may be the node. The flags say what else
 /// happens to them and to the node's layers. A layer to be written to is created at its place, but not behind
-/// the last one.
+/// the last one. Whole curves that the node gets back take its time warp's place, too, if that was applied.
 ///
 /// Returns 1, or 0 with nothing changed: for a stop before the start, a period that is not positive, more
 /// than kMaxSampleCount samples, a node that can't be plotted or a layer that can't be written to.

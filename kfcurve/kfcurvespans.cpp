@@ -38,15 +38,14 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys) {
         mKeyCount = source.mKeyCount;
     }
     if (copiesKeys) {
-        for (int block = 0; block <= (mKeyCount - 1) / kKeysPerBlock; ++block)
-            *mBlocks[block] = *source.mBlocks[block];
+        mKeys.CopyFrom(source.mKeys, mKeyCount);
         CallbackAddEvent(kCurveKeyAdded, 0);
         CallbackAddEvent(kCurveKeyAdded, mKeyCount - 1);
     }
 
     SetColor(source.mColor);
-    mWasData = source.mWasData;
-    mCandidateTime = source.mCandidateTime;
+    SetWasData(source.GetWasData());
+    SetCandidateTime(source.CandidateGetTime());
     mCandidateValue = source.mCandidateValue;
     mPreExtrapolation = source.mPreExtrapolation;
     mPostExtrapolation = source.mPostExtrapolation;

@@ -21,6 +21,7 @@ double FiniteOrZero(double value) { return std::isfinite(value) ? value : 0.0; }
 
 void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve, int index) {
     const int last = curve->KeyGetCount() - 1;
+    // Auto tangents were made with chords rounded like this; the exact slope would move stored curves.
     const auto getChord = [curve](int start) {
         const float rise = curve->KeyGetValue(start + 1) - curve->KeyGetValue(start);
         const double run = GetSecondsBetween(curve->KeyGetTime(start), curve->KeyGetTime(start + 1));

@@ -75,9 +75,18 @@ KPlugFilter* KPlug_GetFilter(int classId);
 /// Forgets the classes that were made at run time.
 void KPlug_ReleaseSDKClasses();
 
-/// Declares the identity of a class of the object model: put it first in the class, and K_DEFINE_CLASS into
-/// its source. The class group is inherited from KObject or KPlug.
+/// Declares the identity of a class of the object model and its destructor: put it first in the class, and
+/// K_DEFINE_CLASS into its source. The class group is inherited from KObject or KPlug.
+///
+/// The destructor announces the end of the object while all of it still exists. What has to happen at that
+/// moment belongs into Destruct, what members own goes by itself.
 #define K_DECLARE_CLASS(Class, Parent)                                                                       \
+public:                                                                                                      \
+    ~Class() override { DestructOnce(); }                                                                    \
+    K_DECLARE_CLASS_IDENTITY(Class, Parent)
+
+/// The identity alone, for a class that writes its destructor itself: one that begins with DestructOnce().
+#define K_DECLARE_CLASS_IDENTITY(Class, Parent)                                                              \
 public:                                                                                                      \
     static int ClassId;                                                                                      \
     static ::ozaplugins_200602_KBaselib::KClassDefinition ClassDefinition;                                   \

@@ -12,8 +12,6 @@ class KObjectSet : public KQvObject {
     K_DECLARE_CLASS(KObjectSet, KQvObject)
 public:
     using KQvObject::KQvObject;
-    ~KObjectSet() override { DestructOnce(); }
-
     /// Disconnects the members of a class, -1 for all; the exact form leaves derived classes in place.
     void Remove(int classId) { DisconnectAllSrc(classId); }
     void RemoveExactClassId(int classId);
@@ -65,7 +63,6 @@ class KEntity : public KObjectSet {
     K_DECLARE_CLASS(KEntity, KObjectSet)
 public:
     KEntity();
-    ~KEntity() override { DestructOnce(); }
     void Destruct() override;
 
     KObject* FindObjectByName(const char* name) const;
@@ -160,8 +157,6 @@ using HdlKEntity = HdlKObjectTemplate<KEntity>;
 
 class KEntityList : public KObjectListTemplate<HdlKEntity> {
     K_DECLARE_CLASS(KEntityList, KGenericObjectList)
-public:
-    ~KEntityList() override { DestructOnce(); }
 };
 
 HdlKEntity KEntityCreate(const char* name);

@@ -112,7 +112,7 @@ struct KStateMember {
 /// that happens to it and its properties reaches it as a notification, which it passes on to its entity and
 /// listeners. An object is released with Destroy; whatever it was connected to may have gone before it.
 class KObject : public KPlug {
-    K_DECLARE_CLASS(KObject, KPlug)
+    K_DECLARE_CLASS_IDENTITY(KObject, KPlug)
 public:
     enum kObjectFlags : std::uint32_t {
         kMergedAway = 0x2,

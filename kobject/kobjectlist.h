@@ -12,7 +12,6 @@ namespace ozaplugins_200602_KBaselib {
 class KGenericObjectList : public KObject {
     K_DECLARE_CLASS(KGenericObjectList, KObject)
 public:
-    ~KGenericObjectList() override { DestructOnce(); }
     void Destruct() override;
 
     int GetCount() const { return mHandles.GetCount(); }
@@ -63,8 +62,6 @@ public:
 
 class KObjectList : public KObjectListTemplate<HdlKObject> {
     K_DECLARE_CLASS(KObjectList, KGenericObjectList)
-public:
-    ~KObjectList() override { DestructOnce(); }
 };
 
 /// Appends the objects of a class in the tree of sources below a root, the root included, parents first.

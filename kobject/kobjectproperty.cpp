@@ -26,6 +26,10 @@ KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner) {
     return property;
 }
 
+KProperty* KFindAnimated(const KPropertyRow& row, KObject& owner) {
+    return owner.FindPropertyByName(row.Name);
+}
+
 KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list) {
     list.SetPropertyInfo(row.Name, &owner);
     owner.PropertyAddToList(&list);
@@ -34,6 +38,40 @@ KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KProperty
     list.SetFilter(list.GetFilter(), row.PlugType);
     list.SetContentSpec(row.ContentValue, row.ContentClassId ? *row.ContentClassId : K_CLASS_ANY);
     return &list;
+}
+
+void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows) {
+    for (const KPropertyRow& row : rows) {
+        KProperty* property = row.Declare(row, owner);
+        if (row.InfoFlags)
+            property->GetPropertyInfo()->ModifyFlag(row.InfoFlags, true);
+        if (row.PropertyFlags)
+            property->ModifyPropertyFlag(row.PropertyFlags, true);
+    }
+    SetInitialValues(owner, rows);
+}
+
+void SetInitialValues(KObject& owner, std::span<const KPropertyRow> rows) {
+    // Each change is announced, and a listener may end the object.
+    KPlugWatch watch(&owner);
+    for (const KPropertyRow& row : rows) {
+        if (!watch.IsAlive())
+            return;
+        if (!row.InitialText && row.InitialCount == 0)
+            continue;
+        KProperty* property = row.Find(row, owner);
+        if (!property)
+            continue;
+        if (row.InitialText) {
+            property->SetString(row.InitialText);
+        } else if (property->GetPropertyType() == kPropertyTime) {
+            KTime time;
+            time.SetSecondDouble(row.InitialNumbers[0]);
+            property->SetData(&time);
+        } else {
+            property->SetDoubleBuffer(row.InitialNumbers);
+        }
+    }
 }
 
 // The list.

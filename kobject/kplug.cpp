@@ -16,12 +16,19 @@ K_DEFINE_CLASS(KDataPlug, KPlug)
 constinit int KPlug::smLivePlugCount = 0;
 constinit int KPlug::smLastPlugIdentifier = 0;
 constinit KPlugWatch* KPlugWatch::smTop = nullptr;
+constinit KPlugListWatch* KPlugListWatch::smTop = nullptr;
 
 void KPlugWatch::PlugDestroyed(const KPlug* plug) {
     for (KPlugWatch* watch = smTop; watch; watch = watch->mPrevious) {
         if (std::find(std::begin(watch->mPlugs), std::end(watch->mPlugs), plug) != std::end(watch->mPlugs))
             watch->mAlive = false;
     }
+}
+
+void KPlugListWatch::PlugDestroyed(const KPlug* plug) {
+    for (KPlugListWatch* watch = smTop; watch; watch = watch->mPrevious)
+        std::replace(watch->mPlugs.begin(), watch->mPlugs.end(), const_cast<KPlug*>(plug),
+                     static_cast<KPlug*>(nullptr));
 }
 
 // Connection lists.
@@ -97,6 +104,7 @@ KPlug::~KPlug() {
     FreeConnections();
 
     KPlugWatch::PlugDestroyed(this);
+    KPlugListWatch::PlugDestroyed(this);
     --smLivePlugCount;
 }
 

@@ -153,6 +153,23 @@ private:
     static KPlugWatch* smTop;
 };
 
+/// Keeps a list true while handlers may destroy plugs that stand in it: their places become null. Lives on
+/// the stack, and the list does not change in any other way.
+class KPlugListWatch {
+public:
+    explicit KPlugListWatch(KArrayTemplate<KPlug*>& plugs) : mPlugs(plugs), mPrevious(smTop) { smTop = this; }
+    ~KPlugListWatch() { smTop = mPrevious; }
+    KPlugListWatch(const KPlugListWatch&) = delete;
+    KPlugListWatch& operator=(const KPlugListWatch&) = delete;
+
+    static void PlugDestroyed(const KPlug* plug);
+
+private:
+    KArrayTemplate<KPlug*>& mPlugs;
+    KPlugListWatch* mPrevious;
+    static KPlugListWatch* smTop;
+};
+
 /// A node of the connection graph on which the object model stands: every object and every property is one.
 /// Call KBaseLib_Init (kbaselib.h) before the first: handles and object properties need it.
 ///
@@ -161,8 +178,8 @@ private:
 /// ends are asked before a connection is made, and told before and after every change; a handler may change
 /// or destroy plugs itself. Expected refusals answer false and leave the graph as it was.
 ///
-/// A destructor of a derived class calls DestructOnce() first, so that the destruction is announced while the
-/// whole object still exists.
+/// K_DECLARE_CLASS gives a derived class the destructor that announces the end of the plug while all of it
+/// still exists.
 class KPlug : public ICallback {
 public:
     /// Sub-plug or not: a sub-plug is a filtered view of its owner's connections.
@@ -308,6 +325,10 @@ public:
 
     KPlug* GetOwnerPlug() const { return mOwner; }
 
+    /// A number that the plug's owner keeps with it; 0 at first.
+    std::uint32_t GetTag() const { return mTag; }
+    void SetTag(std::uint32_t tag) { mTag = tag; }
+
     bool HasPlugFlags(std::uint32_t flags) const { return (mFlags & flags) != 0; }
     void ModifyPlugFlags(std::uint32_t flags, bool on) { mFlags = on ? mFlags | flags : mFlags & ~flags; }
     void SetDirection(kDirection direction) { mFlags = (mFlags & ~7u) | direction; }
@@ -415,6 +436,7 @@ private:
     std::uint8_t mHandlerCalls = 0;
     bool mCleanUpPending = false;
     KPlugFilter* mFilter;
+    std::uint32_t mTag = 0;
     KArrayTemplate<ExternalHandler*>* mExternalHandlers = nullptr;
 
     static int smLivePlugCount;
@@ -424,15 +446,11 @@ private:
 /// A plug that holds a list of plugs.
 class KPlugList : public KPlug {
     K_DECLARE_CLASS(KPlugList, KPlug)
-public:
-    ~KPlugList() override { DestructOnce(); }
 };
 
 /// A plug that carries data.
 class KDataPlug : public KPlug {
     K_DECLARE_CLASS(KDataPlug, KPlug)
-public:
-    ~KDataPlug() override { DestructOnce(); }
 };
 
 } // namespace ozaplugins_200602_KBaselib

@@ -149,7 +149,7 @@ private:
 /// reaches it through GetData and SetData and converts. What does not apply to a type does nothing and
 /// answers false, 0 or null.
 class KProperty : public KPlug {
-    K_DECLARE_CLASS(KProperty, KPlug)
+    K_DECLARE_CLASS_IDENTITY(KProperty, KPlug)
 public:
     static constexpr const char* ClassName = "KProperty";
 

@@ -54,8 +54,6 @@ public:
     static constexpr const char* ClassName = "KPropertyObjectList";
 
     KPropertyObjectList() { Init(nullptr); }
-    ~KPropertyObjectList() override { DestructOnce(); }
-
     /// A dynamic list in the owner's property list, which owns it.
     static KPropertyObjectList* Create(KObject* owner, const char* name, KPlug::kType plugType, int classId,
                                        int contentValue, KPlug::kDirection direction, kPropertyFlag flags);

@@ -5,6 +5,9 @@
 #include "kobject/kpropertylist.h"
 #include "kobject/kpropertytemplate.h"
 
+#include <algorithm>
+#include <iterator>
+#include <span>
 #include <type_traits>
 
 namespace ozaplugins_200602_KBaselib {
@@ -19,7 +22,7 @@ namespace ozaplugins_200602_KBaselib {
 ///     const KPropertyRow kProperties[] = {
 ///         K_ANIMATED_PROPERTY("Roll", "Roll"),
 ///         K_PROPERTY(KOzaCameraProperties, Crop),
-///         K_PROPERTY(KOzaCameraProperties, FilmWidth).Animatable(),
+///         K_PROPERTY(KOzaCameraProperties, FilmWidth).Animatable().Initially(0.816),
 ///         K_ENUM_PROPERTY(KOzaCameraProperties, GateFit),
 ///         K_READ_ONLY_PROPERTY(KOzaCameraProperties, FocalLength),
 ///         K_OBJECT_LIST_PROPERTY(KOzaCameraProperties, Interest, 1).Named("Camera Interest"),
@@ -30,9 +33,16 @@ struct KPropertyRow {
     const char* Name;
     /// Binds the member and lists it; a row without member makes an animated property of the data type.
     KProperty* (*Declare)(const KPropertyRow& row, KObject& owner);
+    /// The row's property in an object that has declared it.
+    KProperty* (*Find)(const KPropertyRow& row, KObject& owner);
     const char* DataTypeName = nullptr;
     std::uint32_t InfoFlags = 0;
     std::uint32_t PropertyFlags = 0;
+
+    /// The initial value: a text, or the first InitialCount numbers; without both the value type decides.
+    const char* InitialText = nullptr;
+    int InitialCount = 0;
+    double InitialNumbers[4] = {};
 
     // Object lists only.
     int ContentValue = -1;
@@ -47,6 +57,20 @@ struct KPropertyRow {
     }
     constexpr KPropertyRow WithFlags(std::uint32_t propertyFlags) const {
         return With(&KPropertyRow::PropertyFlags, PropertyFlags | propertyFlags);
+    }
+
+    /// As many numbers as the value has components; a time takes seconds.
+    template <typename... Numbers>
+    requires(sizeof...(Numbers) >= 1 && sizeof...(Numbers) <= 4 &&
+             (std::is_convertible_v<Numbers, double> && ...)) constexpr KPropertyRow
+        Initially(Numbers... numbers) const {
+        KPropertyRow row = With(&KPropertyRow::InitialCount, static_cast<int>(sizeof...(Numbers)));
+        const double given[] = {static_cast<double>(numbers)...};
+        std::copy(std::begin(given), std::end(given), row.InitialNumbers);
+        return row;
+    }
+    constexpr KPropertyRow Initially(const char* text) const {
+        return With(&KPropertyRow::InitialText, text);
     }
 
     /// An object list that accepts one class; it takes the class's own ClassId, which is set at load.
@@ -91,24 +115,32 @@ KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
     return &property;
 }
 
+template <auto Member> KProperty* KFindMember(const KPropertyRow&, KObject& owner) {
+    using Owner = typename decltype(KMemberOwner(Member))::type;
+    return &(static_cast<Owner&>(owner).*Member);
+}
+
 template <auto Member, auto Getter, auto Setter, auto AsString = nullptr>
 constexpr KPropertyRow KMakeMemberRow(const char* name) {
-    return {name, KDeclareMember<Member, Getter, Setter, AsString>};
+    return {name, KDeclareMember<Member, Getter, Setter, AsString>, KFindMember<Member>};
 }
 
 KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list);
 
 template <auto Member> constexpr KPropertyRow KMakeObjectListRow(const char* name, int contentValue) {
-    KPropertyRow row{name, [](const KPropertyRow& row, KObject& owner) {
+    KPropertyRow row{name,
+                     [](const KPropertyRow& row, KObject& owner) {
                          using Owner = typename decltype(KMemberOwner(Member))::type;
                          return KDeclareObjectList(row, owner, static_cast<Owner&>(owner).*Member);
-                     }};
+                     },
+                     KFindMember<Member>};
     row.ContentValue = contentValue;
     return row;
 }
 
 /// A dynamic property whose value is animated.
 KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner);
+KProperty* KFindAnimated(const KPropertyRow& row, KObject& owner);
 
 /// A member with accessors that read and write the value it keeps, and tell nobody.
 #define K_DECLARE_PROPERTY(Type, Name)                                                                       \
@@ -136,18 +168,15 @@ KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner);
 
 #define K_ANIMATED_PROPERTY(Name, DataTypeName)                                                              \
     ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
-        Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, DataTypeName                                   \
+        Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, ::ozaplugins_200602_KBaselib::KFindAnimated,   \
+            DataTypeName                                                                                     \
     }
 
-/// Declares the properties of one table, in its order.
-template <std::size_t Count> void DeclareProperties(KObject& owner, const KPropertyRow (&rows)[Count]) {
-    for (const KPropertyRow& row : rows) {
-        KProperty* property = row.Declare(row, owner);
-        if (row.InfoFlags)
-            property->GetPropertyInfo()->ModifyFlag(row.InfoFlags, true);
-        if (row.PropertyFlags)
-            property->ModifyPropertyFlag(row.PropertyFlags, true);
-    }
-}
+/// Declares the properties of one table, in its order, with their initial values.
+void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows);
+
+/// Sets the properties of exactly these rows to the initial values that the rows state; those of other rows
+/// keep their values. Any part of a table will do, and so will a table of its own for a reset.
+void SetInitialValues(KObject& owner, std::span<const KPropertyRow> rows);
 
 } // namespace ozaplugins_200602_KBaselib

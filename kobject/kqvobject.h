@@ -38,8 +38,6 @@ class KQvObject : public KObject, public IQvObjectHolder {
     K_DECLARE_CLASS(KQvObject, KObject)
 public:
     using KObject::KObject;
-    ~KQvObject() override { DestructOnce(); }
-
     void* IQuery(unsigned long interfaceId, int request = 0) override;
     void Destroy(bool force = false) override { KObject::Destroy(force); }
     KQvObjectHolder* GetQvHolder() override { return &mHolder; }

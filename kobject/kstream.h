@@ -10,8 +10,6 @@ class KStreamOptions;
 class KStream : public KObject {
     K_DECLARE_CLASS(KStream, KObject)
 public:
-    ~KStream() override { DestructOnce(); }
-
     KObject* GetObject() const { return mObject; }
     void SetObject(KObject* object) { mObject = object; }
 
@@ -47,8 +45,6 @@ class KStreamOptions : public KObject {
     K_DECLARE_CLASS(KStreamOptions, KObject)
 public:
     KStreamOptions() = default;
-    ~KStreamOptions() override { DestructOnce(); }
-
     /// Copies the callbacks and nothing else.
     KStreamOptions& operator=(const KStreamOptions& other);
 

@@ -6,7 +6,8 @@
 /// lives for one call. Its memory comes from the hooks.
 ///
 ///     class CommandHello : public HostCreated<CommandHello, MPxCommand> { ... };
-///     plugin.registerCommand("hello", CommandHello::creator);
+///
+/// A command's row in GetCommands() has it registered when the plug-in is loaded and deregistered when it goes.
 template <typename Class, typename HostClass> class HostCreated : public HostClass {
 public:
     K_SDK_ALLOCATED

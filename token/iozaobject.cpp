@@ -122,11 +122,12 @@ IOzaObject::NameScope::~NameScope() { mFile.mNames = std::move(mOuterNames); }
 // Writing objects.
 
 bool IOzaObject::FieldWriteObject(IKObject* object) {
-    if (!FieldWriteObjectBegin(object))
+    IOzaStorable* storable = GetStorable(object);
+    if (!storable)
         return false;
-    const bool stored = GetStorable(object)->Store(this, IOzaStorable::kModeWrite);
-    FieldWriteObjectEnd();
-    return stored;
+    const WriteBlock block(*this, storable->GetClassName(), GetReferenceName(object, *storable),
+                           storable->GetTypeName());
+    return storable->Store(this, IOzaStorable::kModeWrite);
 }
 
 bool IOzaObject::FieldWriteObjectBegin(IKObject* object) {
@@ -141,9 +142,8 @@ bool IOzaObject::FieldWriteObjectBegin(IKObject* object) {
 void IOzaObject::FieldWriteObjectReference(const char* fieldName, IKObject* object) {
     if (!GetStorable(object))
         return;
-    FieldWriteBegin(fieldName);
+    const WriteField field(*this, fieldName);
     FieldWriteObjectReference(object);
-    FieldWriteEnd();
 }
 
 void IOzaObject::FieldWriteObjectReference(IKObject* object) {
@@ -266,11 +266,8 @@ void IOzaObject::FieldReadEndObject() {
 }
 
 IKObject* IOzaObject::FieldReadObjectReferenceAppend(const char* fieldName, const char* suffix) {
-    if (!FieldReadBegin(fieldName))
-        return nullptr;
-    IKObject* object = FieldReadObjectReferenceAppend(suffix);
-    FieldReadEnd();
-    return object;
+    const ReadField field(*this, fieldName);
+    return field ? FieldReadObjectReferenceAppend(suffix) : nullptr;
 }
 
 IKObject* IOzaObject::FieldReadObjectReferenceAppend(const char* suffix) {

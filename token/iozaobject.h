@@ -48,9 +48,8 @@ inline constexpr int kOzaEmbedTypeCount = 4;
 /// owns none of these objects.
 ///
 /// \code
-///     file->FieldWriteBegin("Material");                file->FieldReadBegin("Material");
-///     file->FieldWriteBlockBegin();                     file->FieldReadBlockBegin();
-///     file->FieldWritePropertiesObject(material);       file->FieldReadPropertiesObject(material);
+///     const KOza::WriteBlock block(*file, "Material");      const KOza::ReadBlock block(*file, "Material");
+///     file->FieldWritePropertiesObject(material);           file->FieldReadPropertiesObject(material);
 /// \endcode
 class IOzaObject : public ICallback,
                    public ozaplugins_200602::KOza,

@@ -4,6 +4,10 @@
 #include "kbaselib/kstringlist.h"
 #include "kobject/kdatatype.h"
 
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
 namespace ozaplugins_200602_KOzaObject {
 
 using namespace ozaplugins_200602;
@@ -15,6 +19,12 @@ constexpr const char* kListField = "Properties60";
 constexpr const char* kEntryField = "Property";
 constexpr const char* kListFieldBeforeVersion6 = "Properties";
 constexpr int kListVersionBeforeVersion6 = 100;
+
+/// From here on, an index is worth its making.
+constexpr int kLongListCount = 100;
+
+/// So many properties that are not stored may stand between two that are before a search takes over.
+constexpr int kMaxSkippedCount = 16;
 
 // Values. A file may hold another type than the property has: readers take the value off the file in any
 // case, and set it only where it means something to the property.
@@ -142,26 +152,102 @@ struct PropertyEntry {
     kPropertyType Type;
 };
 
-/// Null for a new property that has no owner or is of a type that is not known here.
-KProperty* FindOrCreateProperty(KCharPtrSet& known, KObject* owner, const PropertyEntry& entry) {
-    auto* property = reinterpret_cast<KProperty*>(known.Get(entry.Name));
-    if (property || !owner || entry.Type == kPropertyUnknown)
-        return property;
+/// The properties that a list is read into.
+///
+/// Setters and those who hear of a change may destroy, rename and make properties, so each is looked up when
+/// its entry comes: first in the given list, which also holds what belongs to other objects, then in the
+/// owner.
+class PropertyFinder {
+public:
+    PropertyFinder(const KArrayTemplate<KProperty*>& properties, KObject* owner)
+        : mOwner(owner), mOwnerWatch(owner), mListWatch(mList) {
+        mList.SetCount(properties.GetCount());
+        std::copy(properties.begin(), properties.end(), mList.begin());
+    }
 
+    /// Null for a new property that has no owner or is of a type that is not known here.
+    KProperty* FindOrCreate(const PropertyEntry& entry) {
+        KProperty* property = FindInList(entry.Name);
+        if (property || !mOwner || !mOwnerWatch.IsAlive())
+            return property;
+        property = mOwner->FindPropertyByName(KPropertyInfo::GetFilteredName(entry.Name));
+        return property || entry.Type == kPropertyUnknown ? property : Create(entry);
+    }
+
+    int GetCount() const { return mList.GetCount(); }
+
+    /// Null for one that was destroyed.
+    KProperty* Get(int index) const { return static_cast<KProperty*>(mList[index]); }
+
+private:
+    KProperty* FindInList(const char* name);
+    int Search(const char* name);
+    KProperty* Create(const PropertyEntry& entry);
+
+    bool IsNamed(int index, const char* name) const {
+        return Get(index) && std::strcmp(Get(index)->GetPropertyName(), name) == 0;
+    }
+
+    KObject* mOwner;
+    KPlugWatch mOwnerWatch;
+    KArrayTemplate<KPlug*> mList;
+    KPlugListWatch mListWatch;
+
+    // The place behind the property that was found last.
+    int mNext = 0;
+
+    // The places of a long list by name, counted from 1; made when first needed, and not kept up to date.
+    std::optional<KCharPtrSet> mIndex;
+};
+
+KProperty* PropertyFinder::FindInList(const char* name) {
+    // Entries mostly come in the order of the list, without the properties that are not stored.
+    int index = mNext;
+    const int end = std::min(GetCount(), mNext + kMaxSkippedCount);
+    while (index < end && (!Get(index) || !IsStored(*Get(index))))
+        ++index;
+    if (index >= end || !IsNamed(index, name))
+        index = Search(name);
+    if (index < 0)
+        return nullptr;
+    mNext = index + 1;
+    return Get(index);
+}
+
+/// The first property of a name counts.
+int PropertyFinder::Search(const char* name) {
+    if (GetCount() < kLongListCount) {
+        for (int i = 0; i < GetCount(); ++i)
+            if (IsNamed(i, name))
+                return i;
+        return -1;
+    }
+    if (!mIndex) {
+        mIndex.emplace().SetCaseSensitive(true);
+        for (int i = 0; i < GetCount(); ++i)
+            if (Get(i))
+                mIndex->Add(Get(i)->GetPropertyName(), static_cast<std::uintptr_t>(i) + 1);
+    }
+    while (const auto place = static_cast<int>(mIndex->Get(name))) {
+        if (IsNamed(place - 1, name))
+            return place - 1;
+        mIndex->Remove(name);
+    }
+    return -1;
+}
+
+KProperty* PropertyFinder::Create(const PropertyEntry& entry) {
     const auto create = [&](bool animatable) {
-        return owner->CreatePropertyFromType(entry.Name, entry.Type, entry.DataType, animatable,
-                                             entry.Has(kUser));
+        return mOwner->CreatePropertyFromType(entry.Name, entry.Type, entry.DataType, animatable,
+                                              entry.Has(kUser));
     };
-    property = create(entry.Has(kAnimatable));
+    KProperty* property = create(entry.Has(kAnimatable));
     if (!property && entry.Has(kAnimatable))
         property = create(false);
-    if (!property)
-        return nullptr;
 
     // The class of the owner may declare the property later and takes this one over then.
-    if (!entry.Has(kUser))
+    if (property && !entry.Has(kUser))
         property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
-    known.Add(entry.Name, reinterpret_cast<std::uintptr_t>(property));
     return property;
 }
 
@@ -191,13 +277,14 @@ void ReadUserDetails(KOza& file, KProperty& property) {
 }
 
 void ReadEntry(KOza& file, KProperty& property, const PropertyEntry& entry) {
+    const KPlugWatch watch(&property);
     if (entry.Has(kAnimated))
         property.ModifyPropertyFlag(kPropertyFlagAnimated, true);
     // Where a value of unknown type ends, and the details begin, nobody can tell.
-    if (entry.Type == kPropertyUnknown)
+    if (entry.Type == kPropertyUnknown || !watch.IsAlive())
         return;
     ReadValue(file, property, kCodecs[entry.Type]);
-    if (entry.Has(kUser))
+    if (entry.Has(kUser) && watch.IsAlive())
         ReadUserDetails(file, property);
 }
 
@@ -214,8 +301,7 @@ bool IOzaObject::FieldReadPropertiesObject(KObject* object) {
 }
 
 bool IOzaObject::FieldWritePropertiesList(const KArrayTemplate<KProperty*>& properties) {
-    FieldWriteBegin(mIsBeforeVersion6 ? kListFieldBeforeVersion6 : kListField);
-    FieldWriteBlockBegin();
+    const WriteBlock list(*this, mIsBeforeVersion6 ? kListFieldBeforeVersion6 : kListField);
     if (mIsBeforeVersion6)
         FieldWriteI("Version", kListVersionBeforeVersion6);
     for (KProperty* property : properties) {
@@ -224,23 +310,22 @@ bool IOzaObject::FieldWritePropertiesList(const KArrayTemplate<KProperty*>& prop
         else if (IsStored(*property))
             WriteProperty(*property);
     }
-    FieldWriteBlockEnd();
-    FieldWriteEnd();
     return true;
 }
 
 bool IOzaObject::FieldReadPropertiesList(const KArrayTemplate<KProperty*>& properties, KObject* owner) {
-    if (!FieldReadBegin(mIsBeforeVersion6 ? kListFieldBeforeVersion6 : kListField))
+    const ReadField field(*this, mIsBeforeVersion6 ? kListFieldBeforeVersion6 : kListField);
+    if (!field)
         return true;
-    if (FieldReadBlockBegin()) {
-        if (!mIsBeforeVersion6)
-            ReadProperties(properties, owner);
-        else if (FieldReadI("Version", 0) >= kListVersionBeforeVersion6)
-            for (KProperty* property : properties)
-                FieldReadProperty(property);
-        FieldReadBlockEnd();
+    const ReadBlock list(*this);
+    if (list && !mIsBeforeVersion6) {
+        ReadProperties(properties, owner);
+    } else if (list && FieldReadI("Version", 0) >= kListVersionBeforeVersion6) {
+        const PropertyFinder finder(properties, owner);
+        for (int i = 0; i < finder.GetCount(); ++i)
+            if (finder.Get(i))
+                FieldReadProperty(finder.Get(i));
     }
-    FieldReadEnd();
     return true;
 }
 
@@ -262,7 +347,7 @@ void IOzaObject::WriteProperty(KProperty& property) {
     if (property.IsUserProperty())
         flags += kUser;
 
-    FieldWriteBegin(kEntryField);
+    const WriteField entry(*this, kEntryField);
     FieldWriteC(property.GetPropertyName());
     FieldWriteC(dataType ? dataType->GetName() : property.GetPropertyTypeName());
     FieldWriteC(flags);
@@ -271,28 +356,21 @@ void IOzaObject::WriteProperty(KProperty& property) {
         kCodecs[type].Write(*this, property);
     if (property.IsUserProperty())
         WriteUserDetails(*this, property);
-    FieldWriteEnd();
 }
 
 void IOzaObject::ReadProperties(const KArrayTemplate<KProperty*>& properties, KObject* owner) {
-    // The first property of a name counts.
-    KCharPtrSet known;
-    known.SetCaseSensitive(true);
-    for (KProperty* property : properties)
-        known.Add(property->GetPropertyName(), reinterpret_cast<std::uintptr_t>(property));
+    PropertyFinder finder(properties, owner);
 
     // Some files name the entries' fields after the properties.
     const int entryCount = FieldGetInstanceCount(kEntryField);
     const bool isNamedByField = entryCount == 0;
     const int count = isNamedByField ? FieldGetCount() : entryCount;
     for (int i = 0; i < count; ++i) {
-        if (!(isNamedByField ? FieldReadBegin(i, 0) : FieldReadBegin(kEntryField, i)))
-            continue;
-        const KString name(isNamedByField ? FieldGetName(i) : FieldReadC());
-        const PropertyEntry entry(*this, name);
-        if (KProperty* property = FindOrCreateProperty(known, owner, entry))
+        const char* fieldName = isNamedByField ? FieldGetName(i) : kEntryField;
+        const ReadField field(*this, fieldName, isNamedByField ? 0 : i);
+        const PropertyEntry entry(*this, isNamedByField ? fieldName : FieldReadC());
+        if (KProperty* property = finder.FindOrCreate(entry))
             ReadEntry(*this, *property, entry);
-        FieldReadEnd();
     }
 }
 
@@ -302,20 +380,21 @@ bool IOzaObject::FieldWriteProperty(KProperty* property) {
     if (!IsStoredBeforeVersion6(*property))
         return false;
     const PropertyCodec& codec = kCodecs[property->GetPropertyType()];
-    FieldWriteBegin(property->GetPropertyName());
+    const WriteField field(*this, property->GetPropertyName());
     if (codec.Write && codec.ExistsBeforeVersion6)
         codec.Write(*this, *property);
-    FieldWriteEnd();
     return codec.ExistsBeforeVersion6;
 }
 
 bool IOzaObject::FieldReadProperty(KProperty* property) {
-    if (!IsStoredBeforeVersion6(*property) || !FieldReadBegin(property->GetPropertyName()))
+    if (!IsStoredBeforeVersion6(*property))
+        return false;
+    const ReadField field(*this, property->GetPropertyName());
+    if (!field)
         return false;
     const PropertyCodec& codec = kCodecs[property->GetPropertyType()];
     if (codec.ExistsBeforeVersion6)
         ReadValue(*this, *property, codec);
-    FieldReadEnd();
     return codec.ExistsBeforeVersion6;
 }
 

@@ -31,6 +31,7 @@ bool KBufferedFile::Open(const char* name, const char* mode) {
     Close();
     mStart = mSize = mPosition = 0;
     mEndOfFile = mFailed = false;
+    mAppends = std::strchr(mode, 'a') != nullptr;
     if (!mWindow)
         mWindow = static_cast<char*>(OzaSdkMalloc(kWindowSize));
     return mWindow && KFile::Open(name, mode);
@@ -84,6 +85,8 @@ char* KBufferedFile::ReadString(char* buffer, int size) {
 unsigned int KBufferedFile::Write(const void* data, unsigned int count) {
     if (!IsOpened() || count == 0)
         return 0;
+    if (mAppends && !(mChanged && mPosition == mStart + mSize))
+        Seek(kSeekEnd, 0);
     if (count > static_cast<unsigned int>(kMaxPosition - mPosition)) {
         mFailed = true;
         return 0;

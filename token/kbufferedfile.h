@@ -25,7 +25,8 @@ public:
     unsigned int Read(void* buffer, unsigned int count) override;
     char* ReadString(char* buffer, int size) override;
 
-    /// Fails for what would reach past the first 2^31 - 1 bytes.
+    /// Fails for what would reach past the first 2^31 - 1 bytes. A file opened with "a" is written at its end
+    /// only.
     unsigned int Write(const void* data, unsigned int count) override;
     void Seek(ozaplugins_200602_KBaselib::kSeekPos origin, long offset) override;
     long GetPosition() override;
@@ -45,6 +46,7 @@ private:
     long mStart = 0;
     long mSize = 0;
     bool mChanged = false;
+    bool mAppends = false;
 
     long mPosition = 0;
     bool mEndOfFile = false;

@@ -6,7 +6,10 @@
 #include "token/kchainedfile.h"
 #include "token/kcrcfile.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <fcntl.h>
 #include <iterator>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -36,6 +39,44 @@ const char* const sErrorTable[] = {
 constexpr int kVersion6 = 6000;
 constexpr int kVersion5 = 5800;
 
+bool CopyContent(int source, int target) {
+    char block[64 * 1024];
+    while (const ssize_t count = read(source, block, sizeof(block)))
+        if (count < 0 || write(target, block, static_cast<std::size_t>(count)) != count)
+            return false;
+    return fsync(target) == 0;
+}
+
+/// Gives a file the content of another. Until there is room for that, it stays as it is.
+bool Overwrite(const char* path, const char* fresh) {
+    const int source = open(fresh, O_RDONLY | O_CLOEXEC);
+    const int target = open(path, O_WRONLY | O_CLOEXEC);
+    struct stat old, complete;
+    bool written = fstat(source, &complete) == 0 && fstat(target, &old) == 0;
+    if (written) {
+        const bool hasRoom = posix_fallocate(target, 0, complete.st_size) == 0;
+        written = hasRoom && CopyContent(source, target);
+        written = ftruncate(target, hasRoom ? complete.st_size : old.st_size) == 0 && written;
+    }
+    close(source);
+    return close(target) == 0 && written;
+}
+
+/// Puts a complete new file in place of an old one. After false both are there.
+bool ReplaceFile(const char* path, const char* fresh) {
+    struct stat old;
+    if (stat(path, &old) == 0)
+        chmod(fresh, old.st_mode & 07777);
+    if (KFile::Rename(fresh, path) == 0)
+        return true;
+
+    // Folders may let only its owner replace a file that others may write to.
+    if (!Overwrite(path, fresh))
+        return false;
+    KFile::Remove(fresh);
+    return true;
+}
+
 } // namespace
 
 KOza::KOza() : mError(sErrorTable, static_cast<int>(std::size(sErrorTable))) {
@@ -50,11 +91,25 @@ void KOza::SetError(kOzaError id, const char* format, const char* text) {
     mError.SetLastError(id, message);
 }
 
+/// A list that could not be parsed knows the place itself.
+void KOza::SetCorrupted(int position, const KOzaFieldList* refusedList) {
+    KString message = KString(sErrorTable[kOzaErrorCorrupted]) + ": ";
+    if (refusedList) {
+        position = refusedList->GetDamagePosition();
+        const KString name = refusedList->GetDamagedField();
+        const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' '; };
+        if (!name.IsEmpty() && std::none_of(name.ToChars(), name.ToChars() + name.GetLen(), isControl))
+            message += KString("field \"") + name + "\", ";
+    }
+    mError.SetLastError(kOzaErrorCorrupted, message + "byte " + KString(position));
+}
+
 bool KOza::IsOpened() const { return mTopLayer && mTopLayer->IsOpened(); }
 
 // Opening.
 
-bool KOza::ProjectOpen(const char* name, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {
+template <std::same_as<bool> Flag>
+bool KOza::ProjectOpen(const char* name, Flag checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {
     BeginProject(TestKVFileExtension(name) ? KString(name) : KString(name) + ".oza");
 
     // Projects used to be folders; one of that name goes before the file.
@@ -69,6 +124,8 @@ bool KOza::ProjectOpen(const char* name, bool checkCRC, bool openMainSection, KO
     }
     return ReadOpenedFile(true, checkCRC, openMainSection, info);
 }
+
+template bool KOza::ProjectOpen(const char*, bool, bool, KOzaFileHeaderInfo*);
 
 bool KOza::ProjectOpen(void* buffer, unsigned int size, bool checkCRC, bool openMainSection,
                        KOzaFileHeaderInfo* info) {
@@ -121,7 +178,9 @@ bool KOza::ProjectCreate(const char* name, bool binary, bool encrypted, KOzaFile
 }
 
 bool KOza::ProjectCreateDirect(const char* name, bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
+    const kLocalTime time = mCreationTimeGiven ? mCreationTime : kLocalTime();
     BeginProject(name);
+    mCreationTime = time;
     return CreateFile(binary, encrypted, info);
 }
 
@@ -135,41 +194,44 @@ bool KOza::CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
     }
     mAccess = eCreated;
     mOpenedPath = mFullFileName;
-    PrepareReplacement();
-    mTopLayer->Open(mUnfinishedPath.IsEmpty() ? mOpenedPath : mUnfinishedPath, binary ? "w+b" : "w+t");
+    OpenForWriting(binary ? "w+b" : "w+t");
     return ProjectWriteHeader(info);
 }
 
-/// An existing file is not written to: a new one beside it takes its place once it is complete. Where the
-/// folder takes no new file, the old one has to be overwritten.
-void KOza::PrepareReplacement() {
+/// Opens the file that is written to. An existing one stays as it is: a new one beside it takes its place
+/// once it is complete. Only where nobody may put a file there, the old one has to be overwritten.
+void KOza::OpenForWriting(const char* mode) {
+    KString path = mOpenedPath;
     struct stat old;
-    char* path = realpath(mOpenedPath, nullptr);
-    if (path && stat(path, &old) == 0 && S_ISREG(old.st_mode)) {
-        KString fresh = ExtractDirectoryFromFilePath(path) + "/.oza-XXXXXX";
-        const int descriptor = mkstemp(fresh.Buffer());
+    char* replaced = realpath(mOpenedPath, nullptr);
+    if (replaced && stat(replaced, &old) == 0 && S_ISREG(old.st_mode)) {
+        path = ExtractDirectoryFromFilePath(replaced) + "/.oza-XXXXXX";
+        const int descriptor = mkstemp(path.Buffer());
         if (descriptor >= 0) {
             close(descriptor);
-            mUnfinishedPath = fresh;
-            mReplacedPath = path;
+            mUnfinishedPath = path;
+            mReplacedPath = replaced;
+        } else {
+            const bool isForbidden = errno == EACCES || errno == EPERM || errno == EROFS;
+            path = isForbidden ? mOpenedPath : KString();
         }
     }
-    std::free(path);
+    std::free(replaced);
+    if (!path.IsEmpty())
+        mTopLayer->Open(path, mode);
 }
 
 /// Puts the new file in place of the old one, or removes it when it is not complete.
 void KOza::FinishReplacement() {
     if (mUnfinishedPath.IsEmpty())
         return;
-    if (!IsErrorPending()) {
-        struct stat old;
-        if (stat(mReplacedPath, &old) == 0)
-            chmod(mUnfinishedPath, old.st_mode & 07777);
-        if (KFile::Rename(mUnfinishedPath, mReplacedPath) != 0)
-            SetError(kOzaErrorNotCreated, "Unable to create file %s", mReplacedPath);
-    }
-    if (IsErrorPending())
+    if (IsErrorPending()) {
         KFile::Remove(mUnfinishedPath);
+    } else if (!ReplaceFile(mReplacedPath, mUnfinishedPath)) {
+        SetError(kOzaErrorNotCreated, "Unable to create file %s", mReplacedPath);
+        mError.SetLastErrorString(KString(GetLastErrorString()) + ". What was saved is in " +
+                                  mUnfinishedPath);
+    }
     mUnfinishedPath.Empty();
     mReplacedPath.Empty();
 }
@@ -184,6 +246,7 @@ void KOza::BeginProject(const KString& fullFileName) {
     if (errorIsOld)
         mError.ClearLastError();
 
+    mCreationTime = kLocalTime();
     mFullFileName = fullFileName;
     mDirectory = ExtractDirectoryFromFilePath(mFullFileName);
     mFileName = ExtractFileName(mFullFileName, true);
@@ -207,11 +270,19 @@ bool KOza::CloseFile() {
         mTopLayer->Close();
     }
     if (mAccess != eCreated)
-        return complete && mError.GetLastErrorID() != kOzaErrorNoSpace;
+        return complete && !IsWritingErrorPending();
     if (mTopLayer && mTopLayer->GetError())
         mError.SetLastErrorID(kOzaErrorNoSpace);
+
+    // Without a main section there is no file, even if the error that kept it away was cleared.
+    if (mCreatedEnd == 0 && !IsErrorPending())
+        SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
     FinishReplacement();
     return !IsErrorPending();
+}
+
+bool KOza::IsWritingErrorPending() const {
+    return GetLastErrorID() == kOzaErrorInvalidData || GetLastErrorID() == kOzaErrorNoSpace;
 }
 
 void KOza::ProjectClear() {
@@ -228,6 +299,7 @@ void KOza::ProjectClear() {
     mMainList = nullptr;
     mSections.Clear();
     mCreatedEnd = 0;
+    mCreationTimeGiven = false;
 
     mNewFormat = mBinary = mSwapped = mEncrypted = false;
     mVersion = kVersion6;

@@ -10,7 +10,9 @@
 #include "kbaselib/ktime.h"
 #include "token/kozafieldlist.h"
 
+#include <concepts>
 #include <cstdint>
+#include <optional>
 
 namespace ozaplugins_200602 {
 
@@ -91,7 +93,10 @@ public:
 
     /// Opens a file for reading, and for extension sections if it can be written. "scene" opens "scene.oza".
     /// Fields can be read once a section is open, which openMainSection does at once.
-    bool ProjectOpen(const char* name, bool checkCRC = false, bool openMainSection = false,
+    ///
+    /// A number is no flag: ProjectOpen(characters, size) reads from the buffer.
+    template <std::same_as<bool> Flag = bool>
+    bool ProjectOpen(const char* name, Flag checkCRC = false, bool openMainSection = false,
                      KOzaFileHeaderInfo* info = nullptr);
 
     /// Reads from the caller's buffer, which must outlive the project and is never written to.
@@ -107,12 +112,13 @@ public:
     bool ProjectCreate(const char* name, bool binary, bool encrypted = false,
                        KOzaFileHeaderInfo* info = nullptr);
 
-    /// Creates exactly this path, with the creation time that SetCreationTime left.
+    /// Creates exactly this path, with the time that SetCreationTime was given just before, else without one.
     bool ProjectCreateDirect(const char* name, bool binary, bool encrypted = false,
                              KOzaFileHeaderInfo* info = nullptr);
 
-    /// False when a created file is not complete: an existing one of that name is then unchanged; without
-    /// one, the incomplete file stays.
+    /// False when something that was to be written is missing. An existing file in whose place a new one was
+    /// created is then unchanged; without one, the incomplete file stays. A project that was only read always
+    /// closes.
     bool ProjectClose();
 
     /// Forgets the project without finishing it; a file that was to replace another is removed.
@@ -133,6 +139,8 @@ public:
     /// Splits a version: 5800 gives 5, 8 and 0.
     static void ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision);
 
+    /// The text of an error in a file also tells where, as far as that is known:
+    /// File is corrupted: field "Size", byte 759
     KError& GetError() { return mError; }
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() { return mError.GetLastErrorString(); }
@@ -143,8 +151,9 @@ public:
     bool ProjectOpenExtensionSection(int index) { return ProjectOpenSection(index + 1); }
     bool ProjectOpenSection(int index);
 
-    /// Starts a section at the end of a binary file, or in place of the last extension section. The file must
-    /// have been created or opened for writing, without encryption in the second case.
+    /// Starts a section at the end of a binary file that was created or opened for writing; in the second
+    /// case it must not be encrypted, and the new section can take the place of the last extension section.
+    /// While a file is being created, replaceLast has no meaning: the section is added.
     bool ProjectCreateExtensionSection(bool replaceLast);
 
     /// Ends the open section. False when a section that was written is not complete; one added to an opened
@@ -160,14 +169,27 @@ public:
     /// 0 for an index outside the section table.
     int ProjectGetSectionVersion(int index) const;
 
+    /// Whether the open section ends inside a block or a text: an ASCII file that lost its end. Binary ones
+    /// do not open then.
+    bool IsSectionCutOff() const;
+
     /// "2006-02-28 09:05:07:120", as stored with every section.
     KString GetCreationTime() const;
+
+    /// For the sections that are created from now on, and for ProjectCreateDirect if that comes next.
     void SetCreationTime(const KString& text);
+
+    // Scopes, defined below: they leave fields and blocks by themselves, and only those that they entered.
+
+    class WriteField;
+    class WriteBlock;
+    class ReadField;
+    class ReadBlock;
 
     // Writing fields. For one field: begin, its values, its block if it has one, end.
     //
-    // ASCII files hold texts without any escape: one with a double quote or a line break does not read back,
-    // and may hide the fields behind it. Binary files hold every text.
+    // Binary files hold every value. ASCII files have no form for a double quote: an apostrophe stands for
+    // one in a text, and as a character value it is refused. They hold no raw values.
 
     void FieldWriteBegin(const char* name);
     void FieldWriteEnd();
@@ -177,18 +199,25 @@ public:
     void FieldWriteLL(long long value);
     void FieldWriteF(float value);
     void FieldWriteD(double value);
+    void FieldWriteIn(const int* values, unsigned int count);
     void FieldWriteDn(const double* values, unsigned int count);
-
-    /// A whole field with one value.
-    void FieldWriteI(const char* name, int value);
-    void FieldWriteD(const char* name, double value);
-    void FieldWriteC(const char* name, const char* value);
 
     /// Times are ticks, or seconds in sections of versions before 2001.
     void FieldWriteT(const KTime& value);
     void FieldWriteTS(const KTimeSpan& value);
 
-    /// A raw value. ASCII files hold none: nothing is written there.
+    // A whole field with its only value or its row.
+
+    void FieldWriteCH(const char* name, char value);
+    void FieldWriteC(const char* name, const char* value);
+    void FieldWriteI(const char* name, int value);
+    void FieldWriteD(const char* name, double value);
+    void FieldWriteT(const char* name, const KTime& value);
+    void FieldWriteTS(const char* name, const KTimeSpan& value);
+    void FieldWriteIn(const char* name, const int* values, unsigned int count);
+    void FieldWriteDn(const char* name, const double* values, unsigned int count);
+
+    /// A raw value; nothing is written to an ASCII file.
     void FieldWriteR(const void* data, int size);
 
     /// A raw value in pieces: its size first, then exactly that many bytes in any number of blocks.
@@ -210,8 +239,11 @@ public:
     void WriteComments(const char* text);
 
     // Reading fields, from the open section or the block entered last. What is not there reads as 0, the
-    // empty text or the given default. Read a value as the type that it was written with: binary files do not
-    // convert between whole numbers, fractions and texts.
+    // empty text or the given default.
+    //
+    // Read a value as the type that it was written with. ASCII files hold texts only and convert them. Binary
+    // files convert between float and double; a fraction or a text read as a whole number gives some of its
+    // bytes, a whole number or a text read as a fraction gives 0, and any number read as a text an empty one.
 
     /// Addresses the next occurrence of a field; pairs with FieldReadEnd visit all of them in file order.
     bool FieldReadBegin(const char* name);
@@ -221,6 +253,9 @@ public:
 
     /// Back to the first occurrence of every field of the current list.
     void FieldReadResetPosition();
+
+    /// Tells one reading of a section or block from all others; 0 when none is open.
+    unsigned int FieldReadGetReading() const { return mCurrentList ? mCurrentList->GetReading() : 0; }
 
     /// Indexes follow the sorted order of the names.
     int FieldGetCount() const;
@@ -236,17 +271,20 @@ public:
     int FieldReadGetCount() const;
     int FieldReadGetRemain() const;
 
-    /// The type letter of the next value; always 'S' in ASCII files.
+    /// The type letter of the next value: 'C' for a character, 'I' int, 'L' long long, 'F' float, 'D' double,
+    /// 'S' text, 'R' raw value. Times are 'L', in old sections 'D'. Always 'S' in ASCII files and where no
+    /// value is left.
     char FieldReadGetType() const;
 
     char FieldReadCH();
 
-    /// Valid until the next text is read from the same occurrence.
+    /// Keep it in a KString: the text is valid until the next one is read or the block is left.
     const char* FieldReadC();
     int FieldReadI();
     long long FieldReadLL();
     float FieldReadF();
     double FieldReadD();
+    void FieldReadIn(int* values, unsigned int count);
     void FieldReadDn(double* values, unsigned int count);
     KTime FieldReadT();
     KTimeSpan FieldReadTS();
@@ -323,15 +361,17 @@ private:
 
     // Lifecycle: koza.cpp
     void BeginProject(const KString& fullFileName);
+    bool IsWritingErrorPending() const;
     bool CloseFile();
     bool IsOpened() const;
     bool OpenForReading(const KString& path);
     bool ReadOpenedFile(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info);
     bool CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info);
-    void PrepareReplacement();
+    void OpenForWriting(const char* mode);
     void FinishReplacement();
     bool IsErrorPending() const { return mError.GetLastErrorID() != kOzaErrorNone; }
     void SetError(kOzaError id, const char* format, const char* text);
+    void SetCorrupted(int position, const KOzaFieldList* refusedList = nullptr);
 
     // Header: kozaheader.cpp
     bool ProjectWriteHeader(KOzaFileHeaderInfo* info);
@@ -358,7 +398,7 @@ private:
     bool WriteSectionEnd();
     bool MakeRoomForSection(bool replaceLast);
     bool IsUpgradable();
-    bool UpgradeMainSection();
+    void UpgradeMainSection();
     bool BeginAppending(int start);
     bool EndAppending();
     void TakeBackAppended();
@@ -372,6 +412,7 @@ private:
     void BinaryReadSectionPassword();
     bool IsPlainFooterBehind(int position);
     int GetFileEnd();
+    void ReadCreationTime(const char* text);
     KString GetMangledCreationTime() const;
     void CreateSourceCheck(char* check) const;
     bool TestSourceCheck(char* check, char* fileId) const;
@@ -379,8 +420,10 @@ private:
     static void DecryptSourceCheck(char* bytes, const char* key);
 
     // Writing: kozawriting.cpp
-    /// A field is only ever open in an open file.
-    bool CanWrite() const { return !IsErrorPending() && (mFieldCounter != 0 || IsOpened()); }
+    /// Every writing operation asks this first: fields only ever go into a section that is being written. Any
+    /// other moment with a file open is misuse, which is reported.
+    bool CanWrite() { return !IsErrorPending() && (mWriting || RefuseWriting()); }
+    bool RefuseWriting();
     void CheckWritten();
     void TestFieldOpened();
     template <typename T> void WriteValue(char type, T value) { WriteValues(type, &value, 1); }
@@ -406,7 +449,8 @@ private:
     bool SelectField(KOzaField* field, int instance);
     KOzaFieldInstance* GetReadInstance() const;
     template <typename T> T ReadNext(T (KOzaFieldInstance::*get)(int, bool) const);
-    template <typename T, typename Read> T ReadField(const char* name, T defaultValue, Read read);
+    template <typename T, typename Read> T ReadWholeField(const char* name, T defaultValue, Read read);
+    bool ReturnToList(unsigned int id);
 
     // Embedded files: kozaembedding.cpp
     KString ExtractEmbeddedFile(const KString& fileName, const KString& relativeName, const char* mediaFolder,
@@ -438,8 +482,16 @@ private:
 
     KArrayTemplate<Section> mSections;
     int mCurrentSection = -1;
-    bool mSectionWriting = false;
+
+    // Whether fields are being written: those of the header, then those of the open section.
+    bool mWriting = false;
+
+    // Whether the time was given to SetCreationTime, and no project has begun or ended since.
     ozaplugins_200602_KBaselib::kLocalTime mCreationTime;
+    bool mCreationTimeGiven = false;
+
+    // What the footer of the section being written will hold.
+    char mSourceCheck[16] = {};
 
     // Of a created file, the position behind its last complete section.
     int mCreatedEnd = 0;
@@ -477,6 +529,101 @@ private:
     unsigned int mGatheredSize = 0;
 
     KError mError;
+};
+
+/// A field that is being written, up to the end of the scope.
+class [[nodiscard]] KOza::WriteField {
+public:
+    WriteField(KOza& file, const char* name);
+    ~WriteField();
+    WriteField(const WriteField&) = delete;
+    WriteField& operator=(const WriteField&) = delete;
+
+private:
+    KOza& mFile;
+    int mNesting;
+};
+
+/// The nested block of a field that is being written, up to the end of the scope.
+///
+/// \code
+///     const KOza::WriteBlock camera(file, "Camera");
+///     file.FieldWriteD("Width", 720);
+/// \endcode
+class [[nodiscard]] KOza::WriteBlock {
+public:
+    /// The block of the field that is open.
+    explicit WriteBlock(KOza& file);
+
+    /// A new field that holds nothing but the block.
+    WriteBlock(KOza& file, const char* name);
+
+    /// As FieldWriteObjectBegin.
+    WriteBlock(KOza& file, const char* name, const char* value, const char* type);
+    ~WriteBlock();
+    WriteBlock(const WriteBlock&) = delete;
+    WriteBlock& operator=(const WriteBlock&) = delete;
+
+private:
+    void Begin();
+
+    std::optional<WriteField> mField;
+    KOza& mFile;
+    int mNesting;
+};
+
+/// The next occurrence of a field, for reading up to the end of the scope; false when there is none. What was
+/// read before is then addressed again.
+///
+/// \code
+///     while (const KOza::ReadField model{file, "Model"}) {
+///         const KString name = file.FieldReadC();
+///         if (const KOza::ReadBlock content{file})
+///             size = file.FieldReadD("Size", 1);
+///     }
+/// \endcode
+///
+/// To visit all of them once more, call FieldReadResetPosition first.
+class [[nodiscard]] KOza::ReadField {
+public:
+    ReadField(KOza& file, const char* name);
+    ReadField(KOza& file, const char* name, int instance);
+    ~ReadField();
+    ReadField(const ReadField&) = delete;
+    ReadField& operator=(const ReadField&) = delete;
+
+    explicit operator bool() const { return mField != nullptr; }
+
+private:
+    void Begin(KOzaField* field, int instance);
+
+    KOza& mFile;
+    KOzaField* mField = nullptr;
+    KOzaField* mOuterField = nullptr;
+    int mInstance = 0;
+    unsigned int mList = 0;
+};
+
+/// A nested block, for reading up to the end of the scope; false when there is none.
+class [[nodiscard]] KOza::ReadBlock {
+public:
+    /// The block of the occurrence that is addressed.
+    explicit ReadBlock(KOza& file);
+
+    /// That of the field's next occurrence which has one.
+    ReadBlock(KOza& file, const char* name);
+    ~ReadBlock();
+    ReadBlock(const ReadBlock&) = delete;
+    ReadBlock& operator=(const ReadBlock&) = delete;
+
+    explicit operator bool() const { return mList != 0; }
+
+private:
+    void Begin();
+
+    std::optional<ReadField> mField;
+    KOza& mFile;
+    unsigned int mList = 0;
 };
 
 } // namespace ozaplugins_200602

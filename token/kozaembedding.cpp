@@ -83,7 +83,7 @@ KString WriteTemporary(const KString& name, const char* content, int size) {
 // Writing.
 
 bool KOza::FieldWriteEmbeddedFile(const KString& fileName, const KString& otherName) {
-    if (!mBinary)
+    if (!CanWrite() || !mBinary)
         return false;
     KFile source;
     int rest = OpenSource(source, fileName);

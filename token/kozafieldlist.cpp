@@ -5,10 +5,12 @@
 #include "token/kchainedfile.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cfloat>
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <string_view>
 
 namespace ozaplugins_200602 {
 
@@ -43,9 +45,16 @@ int GetDataSize(char type) {
 
 bool IsBlank(int character) { return character == ' ' || (character >= '\t' && character <= '\r'); }
 
-/// Texts that are too small for a full-precision number read as 0.
-template <typename T> T DropTinyValue(double value, int smallestExponent) {
-    return value != 0 && std::logb(value) < smallestExponent ? T(0) : static_cast<T>(value);
+/// The number in a text. What is too small for a full-precision one reads as 0.
+template <typename T> T GetNumber(const char* text, int smallestExponent) {
+    double value = kTextToDouble(text);
+    if (value != 0 && std::logb(value) < smallestExponent)
+        return 0;
+
+    // The digits that a file holds may round the largest numbers up.
+    if (std::isinf(value) && std::strpbrk(text, "0123456789"))
+        value = std::copysign(DBL_MAX, value);
+    return static_cast<T>(value);
 }
 
 } // namespace
@@ -166,7 +175,7 @@ float KOzaFieldInstance::GetValueF(int index, bool swap) const {
     if (!IsValue(index))
         return 0;
     if (!mBuffer)
-        return DropTinyValue<float>(kTextToDouble(GetText(index)), FLT_MIN_EXP);
+        return GetNumber<float>(GetText(index), FLT_MIN_EXP);
     return static_cast<float>(GetValueD(index, swap));
 }
 
@@ -174,26 +183,36 @@ double KOzaFieldInstance::GetValueD(int index, bool swap) const {
     if (!IsValue(index))
         return 0;
     if (!mBuffer)
-        return DropTinyValue<double>(kTextToDouble(GetText(index)), DBL_MIN_EXP);
+        return GetNumber<double>(GetText(index), DBL_MIN_EXP);
     const char* stored = GetStored(index);
     if (*stored == 'D')
         return LoadValue<double>(stored + 1, swap);
     return *stored == 'F' ? LoadValue<float>(stored + 1, swap) : 0;
 }
 
-void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swap) {
-    // Points and weights come in long rows of doubles.
-    if (IsValue(mReadIndex) && mStride == 1 + sizeof(double) && *mBuffer == 'D') {
+template <typename T>
+void KOzaFieldInstance::TakeRow(char type, T (KOzaFieldInstance::*get)(int, bool) const, T* values,
+                                unsigned int count, bool swap) {
+    // Points, weights and corners come in long rows of one type.
+    if (IsValue(mReadIndex) && mStride == 1 + sizeof(T) && *mBuffer == type) {
         const auto stored = std::min(count, static_cast<unsigned int>(mValueCount - mReadIndex));
         const char* value = GetStored(mReadIndex) + 1;
         for (unsigned int i = 0; i < stored; ++i, value += mStride)
-            values[i] = LoadValue<double>(value, swap);
+            values[i] = LoadValue<T>(value, swap);
         mReadIndex += static_cast<int>(stored);
         values += stored;
         count -= stored;
     }
     for (unsigned int i = 0; i < count; ++i)
-        values[i] = GetValueD(TakeReadIndex(), swap);
+        values[i] = (this->*get)(TakeReadIndex(), swap);
+}
+
+void KOzaFieldInstance::TakeValuesI(int* values, unsigned int count, bool swap) {
+    TakeRow('I', &KOzaFieldInstance::GetValueI, values, count, swap);
+}
+
+void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swap) {
+    TakeRow('D', &KOzaFieldInstance::GetValueD, values, count, swap);
 }
 
 const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
@@ -242,9 +261,16 @@ void KOzaField::IncReadCurrent() {
 
 // Lists.
 
+constinit unsigned int KOzaFieldList::smLastReading = 0;
+
 KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped)
     : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped),
-      mFields(20) {}
+      mFields(20) {
+    static std::atomic<unsigned int> sLastId = 0;
+    do
+        mId = ++sLastId;
+    while (mId == 0);
+}
 
 KOzaFieldList::~KOzaFieldList() {
     DeleteChildFieldList();
@@ -294,6 +320,7 @@ KOzaField* KOzaFieldList::GetCurrentField() const { return mCurrentField ? mCurr
 
 void KOzaFieldList::ResetPosition() {
     DeleteChildFieldList();
+    mReading = ++smLastReading;
     mCurrentField = nullptr;
     for (int i = 0; i < GetFieldCount(); ++i)
         GetField(i)->ResetPosition();
@@ -330,6 +357,7 @@ struct KOzaFieldList::Record {
 
 /// Reads a record up to its values; false when it does not lie in this list or its parts do not lie in it.
 bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
+    record.Name[0] = 0;
     char header[kRecordHeaderSize];
     mFile->SetPosition(position);
     if (position > mEnd - kRecordHeaderSize || mFile->Read(header, sizeof(header)) != sizeof(header))
@@ -343,29 +371,33 @@ bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
     record.End = 0;
     if (end == 0)
         return true;
+    const unsigned int readLength = mFile->Read(record.Name, nameLength);
+    record.Name[readLength] = 0;
 
     const std::int64_t valuePosition = std::int64_t{position} + kRecordHeaderSize + nameLength;
-    if (end > static_cast<std::uint32_t>(mEnd) || valuePosition + valueBytes > end || valueCount > valueBytes)
+    if (readLength != nameLength || end > static_cast<std::uint32_t>(mEnd) ||
+        valuePosition + valueBytes > end || valueCount > valueBytes)
         return false;
     record.End = static_cast<int>(end);
     record.ValueCount = static_cast<int>(valueCount);
     record.ValueBytes = static_cast<int>(valueBytes);
     record.ValuePosition = static_cast<int>(valuePosition);
-    record.Name[nameLength] = 0;
-    return mFile->Read(record.Name, nameLength) == nameLength;
+    return true;
 }
 
 bool KOzaFieldList::BinaryParse() {
     Record record;
     for (int position = mStart;; position = record.End) {
-        if (!BinaryReadRecord(position, record))
-            return false;
-        if (record.IsEndOfList()) {
+        const bool read = BinaryReadRecord(position, record);
+        if (read && record.IsEndOfList()) {
             mEndPosition = position + kRecordHeaderSize;
             return true;
         }
-        if (!BinaryAddRecord(record))
+        if (!read || !BinaryAddRecord(record)) {
+            mDamagePosition = position;
+            mDamagedField = record.Name;
             return false;
+        }
     }
 }
 
@@ -406,13 +438,16 @@ bool KOzaFieldList::BinarySetPositionToFirstBlock(const char* name, int& positio
 }
 
 // ASCII lists: lines of "name: value, value", nested blocks in braces, comment lines that begin with ";".
+//
+// A quote opens a text only where a name or a value begins, and the next quote ends it. Any other quote is a
+// character: stored texts may hold some, as in "12" pipe". Where that leaves an odd one that opens a text, it
+// spoils no more than its line.
 
 namespace {
 
 /// Hands out the text of one level, a piece up to each nested block at a time.
 ///
-/// A brace inside a quoted text does not count. Quotes are matched line by line, so an odd one in a text
-/// spoils no more than its line.
+/// A brace inside a quoted text does not count.
 class KLevelReader {
 public:
     enum EStop { eEndOfLevel, eBlock, eOutOfMemory };
@@ -425,9 +460,13 @@ public:
     int GetBlockStart() const { return mBlockStart; }
     int GetBlockEnd() const { return mBlockEnd; }
 
+    /// Whether the file ended inside a block or a text.
+    bool IsCutOff() const { return mCutOff; }
+
 private:
     int ReadCharacter();
     int ReadSignificantCharacter();
+    bool IsTextContinued();
 
     KChainedFile* mFile;
     int mPosition;
@@ -437,9 +476,12 @@ private:
     int mChunkNext = 0;
 
     bool mLineStart = true;
+    bool mValueStart = true;
     bool mInQuotes = false;
+    bool mContinued = false;
     int mBlockStart = 0;
     int mBlockEnd = 0;
+    bool mCutOff = false;
 };
 
 KLevelReader::EStop KLevelReader::FillBuffer(KArrayTemplate<char>& text) {
@@ -460,6 +502,7 @@ KLevelReader::EStop KLevelReader::FillBuffer(KArrayTemplate<char>& text) {
         }
     }
     mBlockEnd = mPosition;
+    mCutOff = depth > 0 || mInQuotes;
     return depth > 0 ? eBlock : eEndOfLevel;
 }
 
@@ -472,12 +515,43 @@ int KLevelReader::ReadSignificantCharacter() {
                 character = ReadCharacter();
         character = ReadCharacter();
     }
-    mLineStart = character == '\n' || (character == '{' && !mInQuotes);
-    if (character == '\n')
-        mInQuotes = false;
-    else if (character == '"')
-        mInQuotes = !mInQuotes;
+    if (character == '\n' && mInQuotes && !mContinued) {
+        mContinued = IsTextContinued();
+        if (!mContinued) {
+            // End the text here, and read the line's end again.
+            --mPosition;
+            --mChunkNext;
+            character = '"';
+        }
+    }
+    if (character == '"') {
+        mInQuotes = !mInQuotes && mValueStart;
+        mContinued = false;
+    }
+    mValueStart = !mInQuotes && (IsBlank(character) || character == ':' || character == ',' ||
+                                 character == '{' || character == '}');
+    mLineStart = mValueStart && (character == '\n' || character == '{');
     return character;
+}
+
+/// Whether a text goes on behind the end of a line. The next quote then ends a value; else it begins another.
+bool KLevelReader::IsTextContinued() {
+    char chunk[256];
+    bool ended = false;
+    mFile->SetPosition(mPosition);
+    for (int position = mPosition; position < mEnd;) {
+        const auto size = static_cast<unsigned int>(std::min<int>(mEnd - position, sizeof(chunk)));
+        const auto count = static_cast<int>(mFile->Read(chunk, size));
+        if (count == 0)
+            break;
+        for (const char character : std::string_view(chunk, static_cast<std::size_t>(count))) {
+            if (ended && character != ' ')
+                return std::strchr(",:{}\r\n", character) != nullptr;
+            ended |= character == '"';
+        }
+        position += count;
+    }
+    return ended;
 }
 
 int KLevelReader::ReadCharacter() {
@@ -507,12 +581,15 @@ public:
 
 private:
     bool ParseLine();
+    void TakeText();
+    void TakeWord();
     int PeakFieldName(int index);
 
     const char* mText;
     int mEnd;
     int mCursor = 0;
     int mNoNameBefore = 0;
+    int mTextEnd = -1;
 
     bool mIsName = false;
     int mStart = 0;
@@ -526,42 +603,45 @@ bool KLevelTokens::Next() {
     return false;
 }
 
-/// Takes the text up to the next separator; false when that is nothing, as between two commas.
+/// Takes the next token; false when there is none up to the next separator, as between two commas.
 bool KLevelTokens::ParseLine() {
     while (mCursor < mEnd && IsBlank(mText[mCursor]))
         ++mCursor;
-    mStart = mCursor;
     mIsName = false;
-    bool quoted = false;
-    bool started = false;
-
-    int index = mCursor;
-    for (; index < mEnd; ++index) {
-        const char character = mText[index];
-        if (character == ':' || character == ',' || character == '\n' || character == '\r') {
-            mIsName = character == ':';
-            break;
-        }
-        if (character == '"') {
-            mStart = ++index;
-            const void* quote = std::memchr(mText + index, '"', static_cast<std::size_t>(mEnd - index));
-            index = quote ? static_cast<int>(static_cast<const char*>(quote) - mText) : mEnd;
-            mLength = index - mStart;
-            quoted = true;
-            started = false;
-        } else if (!IsBlank(character)) {
-            started = true;
-        } else if (started) {
-            const int colon = PeakFieldName(index);
-            mIsName = colon >= 0;
-            index = mIsName ? colon : index;
-            break;
-        }
+    if (mCursor < mEnd && mText[mCursor] == '"' && mCursor != mTextEnd) {
+        TakeText();
+        return true;
     }
-    if (!quoted)
-        mLength = index - mStart;
+    TakeWord();
+    return mLength > 0;
+}
+
+/// What stands between quotes; with a colon behind them, it is a name.
+void KLevelTokens::TakeText() {
+    mStart = mCursor + 1;
+    const void* quote = std::memchr(mText + mStart, '"', static_cast<std::size_t>(mEnd - mStart));
+    const int end = quote ? static_cast<int>(static_cast<const char*>(quote) - mText) : mEnd;
+    mLength = end - mStart;
+    mCursor = mTextEnd = std::min(end + 1, mEnd);
+
+    int next = mCursor;
+    while (next < mEnd && (mText[next] == ' ' || mText[next] == '\t'))
+        ++next;
+    mIsName = next < mEnd && mText[next] == ':';
+    if (mIsName)
+        mCursor = next + 1;
+}
+
+void KLevelTokens::TakeWord() {
+    mStart = mCursor;
+    int index = mCursor;
+    while (index < mEnd && !IsBlank(mText[index]) && mText[index] != ',' && mText[index] != ':')
+        ++index;
+    if (index < mEnd && (mText[index] == ' ' || mText[index] == '\t'))
+        index = std::max(index, PeakFieldName(index));
+    mIsName = index < mEnd && mText[index] == ':';
+    mLength = index - mStart;
     mCursor = index + 1;
-    return quoted || mLength > 0;
 }
 
 /// The colon that makes the words around a blank one field name; -1 when there is none.
@@ -584,6 +664,7 @@ bool KOzaFieldList::AsciiParse() {
     mFilledInstance = nullptr;
     for (;;) {
         const auto stop = reader.FillBuffer(text);
+        mCutOff |= reader.IsCutOff();
         if (stop == KLevelReader::eOutOfMemory || !AsciiAddTokens(text))
             return false;
         if (stop == KLevelReader::eEndOfLevel)

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -68,6 +69,7 @@ public:
     int TakeReadIndex() { return mReadIndex < mValueCount ? mReadIndex++ : mReadIndex; }
 
     /// Reads and moves on for each of count values.
+    void TakeValuesI(int* values, unsigned int count, bool swap);
     void TakeValuesD(double* values, unsigned int count, bool swap);
 
 private:
@@ -78,6 +80,9 @@ private:
     const char* GetStored(int index) const { return mBuffer + (mStride ? index * mStride : mOffsets[index]); }
     const char* GetText(int index) const { return mTexts.GetArray() + mOffsets[index]; }
     template <typename T> T GetLeading(int index, bool swap) const;
+    template <typename T>
+    void TakeRow(char type, T (KOzaFieldInstance::*get)(int, bool) const, T* values, unsigned int count,
+                 bool swap);
 
     int mExtensionPosition = 0;
     int mExtensionEnd = 0;
@@ -112,6 +117,7 @@ public:
 
     /// The occurrence that reads address, at first the first one; null past the last.
     KOzaFieldInstance* GetReadCurrent() const { return mInstances[mReadCurrent]; }
+    int GetReadCurrentIndex() const { return mReadCurrent; }
     void SetReadCurrent(int index) { mReadCurrent = index; }
     void IncReadCurrent();
     void ResetPosition() { mReadCurrent = 0; }
@@ -135,8 +141,11 @@ public:
     KOzaFieldList(const KOzaFieldList&) = delete;
     KOzaFieldList& operator=(const KOzaFieldList&) = delete;
 
-    /// False when the records of a binary file contradict themselves or each other.
+    /// False when the records of a binary file contradict themselves or each other. The next two then tell
+    /// where: the position of a record and, as far as it can be read, the name of its field.
     bool Parse();
+    int GetDamagePosition() const { return mDamagePosition; }
+    const char* GetDamagedField() const { return mDamagedField; }
 
     /// Makes the nested block of the first field the list to parse, if that field has this name and a block.
     /// In a binary file, position then becomes that of the record behind the field.
@@ -157,7 +166,8 @@ public:
 
     /// The field that reads address, at first the first one; null in an empty list.
     KOzaField* GetCurrentField() const;
-    void SetCurrentField(KOzaField* field) { mCurrentField = field; }
+    /// Returns what was set before; null stands for the first field.
+    KOzaField* SetCurrentField(KOzaField* field) { return std::exchange(mCurrentField, field); }
 
     /// Goes back to the first field and to the first occurrence of each.
     void ResetPosition();
@@ -169,6 +179,14 @@ public:
 
     /// How many blocks enclose this list.
     int GetDepth() const { return mDepth; }
+
+    /// Whether the file ends inside a block of the parsed list. Binary lists are refused then.
+    bool IsCutOff() const { return mCutOff; }
+
+    /// No two lists of a program have the same, whenever they live; never 0.
+    unsigned int GetId() const { return mId; }
+    /// Another number for each list, and whenever ResetPosition lets its reading start over.
+    unsigned int GetReading() const { return mReading; }
 
 private:
     struct Record;
@@ -189,7 +207,13 @@ private:
     int mEndPosition;
     bool mBinary;
     bool mSwapped;
+    int mDamagePosition = 0;
+    KString mDamagedField;
+    bool mCutOff = false;
     int mDepth = 0;
+    unsigned int mId;
+    unsigned int mReading = ++smLastReading;
+    static unsigned int smLastReading;
 
     KCharPtrSet mFields;
     KOzaField* mCurrentField = nullptr;

@@ -42,6 +42,7 @@ bool KOza::ProjectWriteHeader(KOzaFileHeaderInfo* info) {
         SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
         return false;
     }
+    mWriting = true;
     if (mBinary)
         BinaryWriteHeader();
     else
@@ -56,11 +57,12 @@ bool KOza::ProjectWriteHeader(KOzaFileHeaderInfo* info) {
             mError.SetLastErrorID(kOzaErrorNoSpace);
     }
     CheckWritten();
-    if (IsErrorPending())
+    if (IsErrorPending()) {
+        mWriting = false;
         return false;
+    }
 
     mCurrentSection = mSections.Add({static_cast<int>(mTopLayer->GetPosition()), mVersion});
-    mSectionWriting = true;
     return ProjectWriteSectionHeader();
 }
 
@@ -86,8 +88,7 @@ void KOza::ASCIIWriteHeader() {
 }
 
 void KOza::ProjectWriteExtendedHeader(const KOzaFileHeaderInfo* info) {
-    FieldWriteBegin("OZAHeaderExtension");
-    FieldWriteBlockBegin();
+    const WriteBlock header(*this, "OZAHeaderExtension");
     FieldWriteI("OZAHeaderVersion", kExtensionVersion);
     FieldWriteI("OZAVersion", mVersion);
     if (mBinary)
@@ -97,30 +98,20 @@ void KOza::ProjectWriteExtendedHeader(const KOzaFileHeaderInfo* info) {
     WriteCreationTimeStamp();
     WriteCreator();
 
-    FieldWriteBegin("OtherFlags");
-    FieldWriteBlockBegin();
+    const WriteBlock flags(*this, "OtherFlags");
     FieldWriteI("FlagPLE", 0);
-    FieldWriteBlockEnd();
-    FieldWriteEnd();
-
-    FieldWriteBlockEnd();
-    FieldWriteEnd();
 }
 
 void KOza::WriteCameraResolution(const KOzaFileHeaderInfo& info) {
-    FieldWriteBegin("CurrentCameraResolution");
-    FieldWriteBlockBegin();
+    const WriteBlock camera(*this, "CurrentCameraResolution");
     FieldWriteC("CameraName", info.CameraName);
     FieldWriteC("CameraResolutionMode", info.CameraResolutionMode);
     FieldWriteD("CameraResolutionW", info.CameraResolutionW);
     FieldWriteD("CameraResolutionH", info.CameraResolutionH);
-    FieldWriteBlockEnd();
-    FieldWriteEnd();
 }
 
 void KOza::WriteCreationTimeStamp() {
-    FieldWriteBegin("CreationTimeStamp");
-    FieldWriteBlockBegin();
+    const WriteBlock stamp(*this, "CreationTimeStamp");
     FieldWriteI("Version", 1000);
     FieldWriteI("Year", mCreationTime.mYear);
     FieldWriteI("Month", mCreationTime.mMonth);
@@ -129,8 +120,6 @@ void KOza::WriteCreationTimeStamp() {
     FieldWriteI("Minute", mCreationTime.mMinute);
     FieldWriteI("Second", mCreationTime.mSecond);
     FieldWriteI("Millisecond", mCreationTime.mMillisecond);
-    FieldWriteBlockEnd();
-    FieldWriteEnd();
 }
 
 void KOza::WriteCreator() { FieldWriteC("Creator", "OZA SDK/OZA Plugins build 28/02/2006"); }
@@ -138,8 +127,12 @@ void KOza::WriteCreator() { FieldWriteC("Creator", "OZA SDK/OZA Plugins build 28
 // Reading.
 
 bool KOza::ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {
-    if (info)
-        info->HasCameraResolution = info->HasCreationTime = false;
+    if (info) {
+        // The record may still hold what another file had.
+        KOzaFileHeaderInfo unknown;
+        unknown.FileVersion = info->FileVersion;
+        *info = unknown;
+    }
 
     mBinary = BinaryReadHeader();
     if (!mBinary && !ASCIIReadHeader()) {
@@ -173,7 +166,7 @@ bool KOza::ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, K
         mTopLayer->SetPosition(position);
         char key[KEncryptedFile::kBlockSize];
         if (!ReadEncryptionKey(key) || !AddEncryptionLayer(key, false)) {
-            mError.SetLastErrorID(kOzaErrorCorrupted);
+            SetCorrupted(position);
             return false;
         }
     }
@@ -244,7 +237,7 @@ bool KOza::ProjectReadExtendedHeader(int& position, KOzaFileHeaderInfo* info) {
     if (!list.SetPositionToFirstBlock("OZAHeaderExtension", position))
         return true;
     if (!list.Parse()) {
-        mError.SetLastErrorID(kOzaErrorCorrupted);
+        SetCorrupted(position, &list);
         return false;
     }
     mCurrentList = &list;
@@ -267,42 +260,32 @@ bool KOza::ReadEncryptionType() {
 }
 
 void KOza::ReadHeaderInfo(int blockVersion, KOzaFileHeaderInfo& info) {
-    if (blockVersion >= kVersionWithCamera && FieldReadBegin("CurrentCameraResolution")) {
-        if (FieldReadBlockBegin()) {
+    if (blockVersion >= kVersionWithCamera) {
+        if (const ReadBlock camera{*this, "CurrentCameraResolution"}) {
             info.CameraName = FieldReadC("CameraName", "");
             info.CameraResolutionMode = FieldReadC("CameraResolutionMode", "");
             info.CameraResolutionW = FieldReadD("CameraResolutionW", 0);
             info.CameraResolutionH = FieldReadD("CameraResolutionH", 0);
             info.HasCameraResolution = true;
-            FieldReadBlockEnd();
         }
-        FieldReadEnd();
     }
     if (blockVersion >= kVersionWithCreation) {
-        if (FieldReadBegin("CreationTimeStamp")) {
-            if (FieldReadBlockBegin()) {
-                if (FieldReadI("Version", 0) > 999) {
-                    info.CreationTime.mYear = FieldReadI("Year", 0);
-                    info.CreationTime.mMonth = FieldReadI("Month", 0);
-                    info.CreationTime.mDay = FieldReadI("Day", 0);
-                    info.CreationTime.mHour = FieldReadI("Hour", 0);
-                    info.CreationTime.mMinute = FieldReadI("Minute", 0);
-                    info.CreationTime.mSecond = FieldReadI("Second", 0);
-                    info.CreationTime.mMillisecond = FieldReadI("Millisecond", 0);
-                    info.HasCreationTime = true;
-                }
-                FieldReadBlockEnd();
-            }
-            FieldReadEnd();
-        }
         info.Creator = FieldReadC("Creator", "");
-    }
-    if (blockVersion >= kVersionWithFlags && FieldReadBegin("OtherFlags")) {
-        if (FieldReadBlockBegin()) {
-            info.FlagPLE = FieldReadI("FlagPLE", 0) == 1;
-            FieldReadBlockEnd();
+        const ReadBlock stamp(*this, "CreationTimeStamp");
+        if (stamp && FieldReadI("Version", 0) > 999) {
+            info.CreationTime.mYear = FieldReadI("Year", 0);
+            info.CreationTime.mMonth = FieldReadI("Month", 0);
+            info.CreationTime.mDay = FieldReadI("Day", 0);
+            info.CreationTime.mHour = FieldReadI("Hour", 0);
+            info.CreationTime.mMinute = FieldReadI("Minute", 0);
+            info.CreationTime.mSecond = FieldReadI("Second", 0);
+            info.CreationTime.mMillisecond = FieldReadI("Millisecond", 0);
+            info.HasCreationTime = true;
         }
-        FieldReadEnd();
+    }
+    if (blockVersion >= kVersionWithFlags) {
+        if (const ReadBlock flags{*this, "OtherFlags"})
+            info.FlagPLE = FieldReadI("FlagPLE", 0) == 1;
     }
 }
 

@@ -39,7 +39,7 @@ void KOza::DecryptPasswordV1(const KString& in, KString& out) { out = Mix(in, fa
 
 bool KOza::WritePassword(const char* password) {
     // Readers look for it beside the section's own fields only.
-    if (!password || !mBinary || !mSectionWriting || mNesting != 0 || mPasswordPresent)
+    if (!CanWrite() || !password || !mBinary || mNesting != 0 || mPasswordPresent)
         return false;
 
     // Without every character, no reader could ever answer it.

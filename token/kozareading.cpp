@@ -75,17 +75,18 @@ bool KOza::FieldReadBlockBegin() {
         return false;
 
     // No writer nests deeper, but a damaged or hostile file may.
-    if (mCurrentList->GetDepth() < kOzaMaxNesting) {
-        const KOzaFieldInstance* instance = GetReadInstance();
-        KOzaFieldList* block =
-            mCurrentList->CreateChildFieldList(instance->GetExtensionPosition(), instance->GetExtensionEnd());
-        if (block && block->Parse()) {
-            mCurrentList = block;
-            return true;
-        }
-        mCurrentList->DeleteChildFieldList();
+    const int position = GetReadInstance()->GetExtensionPosition();
+    if (mCurrentList->GetDepth() == kOzaMaxNesting) {
+        SetCorrupted(position);
+        return false;
     }
-    mError.SetLastErrorID(kOzaErrorCorrupted);
+    KOzaFieldList* block = mCurrentList->CreateChildFieldList(position, GetReadInstance()->GetExtensionEnd());
+    if (block && block->Parse()) {
+        mCurrentList = block;
+        return true;
+    }
+    SetCorrupted(position, block);
+    mCurrentList->DeleteChildFieldList();
     return false;
 }
 
@@ -95,6 +96,70 @@ void KOza::FieldReadBlockEnd() {
         return;
     mCurrentList = parent;
     parent->DeleteChildFieldList();
+}
+
+/// Leaves all blocks inside a list; false when that list has been left itself.
+bool KOza::ReturnToList(unsigned int id) {
+    KOzaFieldList* list = mCurrentList;
+    while (list && list->GetId() != id)
+        list = list->GetParentFieldList();
+    if (!list)
+        return false;
+    list->DeleteChildFieldList();
+    mCurrentList = list;
+    return true;
+}
+
+// Scopes.
+
+KOza::ReadField::ReadField(KOza& file, const char* name) : mFile(file) {
+    if (KOzaField* field = file.mCurrentList ? file.mCurrentList->FindField(name) : nullptr)
+        Begin(field, field->GetReadCurrentIndex());
+}
+
+KOza::ReadField::ReadField(KOza& file, const char* name, int instance) : mFile(file) {
+    if (KOzaField* field = file.mCurrentList ? file.mCurrentList->FindField(name) : nullptr)
+        Begin(field, instance);
+}
+
+void KOza::ReadField::Begin(KOzaField* field, int instance) {
+    KOzaFieldList* list = mFile.mCurrentList;
+    KOzaField* outerField = list->SetCurrentField(field);
+    if (!mFile.SelectField(field, instance)) {
+        list->SetCurrentField(outerField);
+        return;
+    }
+    mField = field;
+    mOuterField = outerField;
+    mInstance = instance;
+    mList = list->GetId();
+}
+
+KOza::ReadField::~ReadField() {
+    if (!mField || !mFile.ReturnToList(mList))
+        return;
+    mField->SetReadCurrent(mInstance + 1);
+    mFile.mCurrentList->SetCurrentField(mOuterField);
+}
+
+KOza::ReadBlock::ReadBlock(KOza& file) : mFile(file) { Begin(); }
+
+KOza::ReadBlock::ReadBlock(KOza& file, const char* name) : mFile(file) {
+    do
+        mField.emplace(file, name);
+    while (*mField && !file.FieldReadIsBlock());
+    if (*mField)
+        Begin();
+}
+
+void KOza::ReadBlock::Begin() {
+    if (mFile.FieldReadBlockBegin())
+        mList = mFile.mCurrentList->GetId();
+}
+
+KOza::ReadBlock::~ReadBlock() {
+    if (mList != 0 && mFile.ReturnToList(mList))
+        mFile.FieldReadBlockEnd();
 }
 
 // Values.
@@ -140,6 +205,13 @@ const char* KOza::FieldReadR(int* size) {
     return instance ? instance->GetValueR(instance->TakeReadIndex(), mSwapped, size) : nullptr;
 }
 
+void KOza::FieldReadIn(int* values, unsigned int count) {
+    if (KOzaFieldInstance* instance = GetReadInstance())
+        instance->TakeValuesI(values, count, mSwapped);
+    else
+        std::fill_n(values, count, 0);
+}
+
 void KOza::FieldReadDn(double* values, unsigned int count) {
     if (KOzaFieldInstance* instance = GetReadInstance())
         instance->TakeValuesD(values, count, mSwapped);
@@ -165,68 +237,59 @@ KTimeSpan KOza::FieldReadTS() {
 
 // Whole fields.
 
-template <typename T, typename Read> T KOza::ReadField(const char* name, T defaultValue, Read read) {
-    if (!FieldReadBegin(name))
-        return defaultValue;
-    T value = read();
-    FieldReadEnd();
-    return value;
+template <typename T, typename Read> T KOza::ReadWholeField(const char* name, T defaultValue, Read read) {
+    const ReadField field(*this, name);
+    return field ? read() : defaultValue;
 }
 
 char KOza::FieldReadCH(const char* name, char defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadCH(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadCH(); });
 }
 
 const char* KOza::FieldReadC(const char* name, const char* defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadC(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadC(); });
 }
 
 int KOza::FieldReadI(const char* name, int defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadI(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadI(); });
 }
 
 long long KOza::FieldReadLL(const char* name, long long defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadLL(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadLL(); });
 }
 
 float KOza::FieldReadF(const char* name, float defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadF(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadF(); });
 }
 
 double KOza::FieldReadD(const char* name, double defaultValue) {
-    return ReadField(name, defaultValue, [this] { return FieldReadD(); });
+    return ReadWholeField(name, defaultValue, [this] { return FieldReadD(); });
 }
 
 KTime KOza::FieldReadT(const char* name) {
-    return ReadField(name, KTime(), [this] { return FieldReadT(); });
+    return ReadWholeField(name, KTime(), [this] { return FieldReadT(); });
 }
 
 KTimeSpan KOza::FieldReadTS(const char* name) {
-    return ReadField(name, KTimeSpan(), [this] { return FieldReadTS(); });
+    return ReadWholeField(name, KTimeSpan(), [this] { return FieldReadTS(); });
 }
 
 const char* KOza::FieldReadR(const char* name, int* size) {
     *size = 0;
-    return ReadField<const char*>(name, nullptr, [this, size] { return FieldReadR(size); });
+    return ReadWholeField<const char*>(name, nullptr, [this, size] { return FieldReadR(size); });
 }
 
 void KOza::FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count) {
-    if (!FieldReadBegin(name)) {
-        std::copy_n(defaultValues, count, values);
-        return;
-    }
+    const ReadField field(*this, name);
     for (unsigned int i = 0; i < count; ++i)
-        values[i] = FieldReadF();
-    FieldReadEnd();
+        values[i] = field ? FieldReadF() : defaultValues[i];
 }
 
 void KOza::FieldReadDn(const char* name, double* values, const double* defaultValues, unsigned int count) {
-    if (!FieldReadBegin(name)) {
+    if (const ReadField field{*this, name})
+        FieldReadDn(values, count);
+    else
         std::copy_n(defaultValues, count, values);
-        return;
-    }
-    FieldReadDn(values, count);
-    FieldReadEnd();
 }
 
 } // namespace ozaplugins_200602

@@ -3,6 +3,7 @@
 #include "kbaselib/knumbertext.h"
 #include "token/kbytecursor.h"
 #include "token/kchainedfile.h"
+#include "token/kencryptedfile.h"
 
 #include <algorithm>
 #include <climits>
@@ -44,12 +45,17 @@ int KOza::ProjectGetExtensionSectionCount() const { return std::max(0, mSections
 
 int KOza::ProjectGetSectionVersion(int index) const { return mSections[index].Version; }
 
+bool KOza::IsSectionCutOff() const { return mSectionList && mSectionList->IsCutOff(); }
+
 /// Of a created file, what follows the last complete section does not count.
 int KOza::GetFileEnd() {
     if (mAccess == eCreated)
         return mCreatedEnd;
     mTopLayer->Seek(kSeekEnd, 0);
-    return static_cast<int>(mTopLayer->GetPosition());
+    const auto end = static_cast<int>(mTopLayer->GetPosition());
+
+    // Whole blocks are enciphered, and a check value may stand behind them.
+    return mEncrypted ? end - (end - mSections[0].Start) % KEncryptedFile::kBlockSize : end;
 }
 
 // Finding sections.
@@ -115,7 +121,6 @@ bool KOza::ProjectOpenSection(int index) {
         mCurrentList = mSectionList = mMainList;
     } else if (!ParseSection()) {
         ProjectClearSection();
-        mError.SetLastErrorID(kOzaErrorCorrupted);
         return false;
     }
     if (mBinary)
@@ -125,11 +130,14 @@ bool KOza::ProjectOpenSection(int index) {
 }
 
 bool KOza::ParseSection() {
-    mSectionList =
-        new KOzaFieldList(mTopLayer, mSections[mCurrentSection].Start, GetFileEnd(), mBinary, mSwapped);
+    const int start = mSections[mCurrentSection].Start;
+    mSectionList = new KOzaFieldList(mTopLayer, start, GetFileEnd(), mBinary, mSwapped);
     mCurrentList = mSectionList;
-    if (!mSectionList || !mSectionList->Parse() || (mBinary && !BinaryReadSectionHeader()))
+    const bool parsed = mSectionList && mSectionList->Parse();
+    if (!parsed || (mBinary && !BinaryReadSectionHeader())) {
+        SetCorrupted(start, parsed ? nullptr : mSectionList);
         return false;
+    }
     if (mCurrentSection == 0)
         mMainList = mSectionList;
     return true;
@@ -145,11 +153,9 @@ bool KOza::BinaryReadSectionHeader() {
     if (const char* id = FieldReadR(idName, &idSize))
         std::memcpy(fileId, id, static_cast<std::size_t>(std::min(idSize, kCheckSize)));
 
-    const bool hasTime = FieldReadBegin("CreationTime");
-    if (hasTime) {
-        SetCreationTime(FieldReadC());
-        FieldReadEnd();
-    }
+    const bool hasTime = FieldGetInstanceCount("CreationTime") > 0;
+    if (hasTime)
+        ReadCreationTime(FieldReadC("CreationTime", ""));
 
     char check[kCheckSize];
     const int checkSize = BinaryReadSectionFooter(check);
@@ -176,24 +182,25 @@ bool KOza::IsPlainFooterBehind(int position) {
 }
 
 void KOza::BinaryReadSectionPassword() {
-    mPassword.Empty();
-    mPasswordPresent = FieldReadBegin("NodeId") || FieldReadBegin("Param2a");
-    if (mPasswordPresent) {
-        mPassword = FieldReadC();
-        FieldReadEnd();
+    for (const char* name : {"Param2a", "NodeId"}) {
+        if (const ReadField password{*this, name}) {
+            mPassword = FieldReadC();
+            mPasswordPresent = true;
+        }
     }
 }
 
 // Writing.
 
 bool KOza::ProjectWriteSectionHeader() {
+    // The footer must hold the same time, whatever SetCreationTime is given until then.
+    CreateSourceCheck(mSourceCheck);
     if (mBinary) {
         char fileId[kCheckSize];
         std::memcpy(fileId, kCompanyId, sizeof(fileId));
         EncryptSourceCheck(fileId, GetMangledCreationTime());
-        FieldWriteBegin("FileId");
+        const WriteField field(*this, "FileId");
         FieldWriteR(fileId, sizeof(fileId));
-        FieldWriteEnd();
     }
     FieldWriteC("CreationTime", GetCreationTime());
     WriteCreator();
@@ -201,7 +208,7 @@ bool KOza::ProjectWriteSectionHeader() {
 }
 
 bool KOza::ProjectCreateExtensionSection(bool replaceLast) {
-    if (!CanWrite() || mCurrentSection != -1 || !mBinary)
+    if (IsErrorPending() || !IsOpened() || mCurrentSection != -1 || !mBinary)
         return false;
     if (mAccess == eCreated)
         mTopLayer->SetPosition(mCreatedEnd);
@@ -209,7 +216,7 @@ bool KOza::ProjectCreateExtensionSection(bool replaceLast) {
         return false;
 
     mCurrentSection = mSections.Add({static_cast<int>(mTopLayer->GetPosition()), mVersion});
-    mSectionWriting = true;
+    mWriting = true;
     if (ProjectWriteSectionHeader())
         return true;
     mSections.RemoveLast();
@@ -237,11 +244,9 @@ bool KOza::MakeRoomForSection(bool replaceLast) {
 }
 
 bool KOza::ProjectCloseSection() {
-    bool complete = true;
-    if (mSectionWriting)
-        complete = WriteSectionEnd();
-    else if (IsUpgradable())
-        complete = UpgradeMainSection();
+    const bool complete = !mWriting || WriteSectionEnd();
+    if (IsUpgradable())
+        UpgradeMainSection();
     ProjectClearSection();
     return complete;
 }
@@ -257,14 +262,14 @@ bool KOza::WriteSectionEnd() {
     }
     if (mAppendStart >= 0)
         return EndAppending();
+    if (IsErrorPending())
+        return false;
     mCreatedEnd = static_cast<int>(mTopLayer->GetPosition());
-    return !IsErrorPending();
+    return true;
 }
 
 bool KOza::BinaryWriteSectionFooter() {
-    char check[kCheckSize];
-    CreateSourceCheck(check);
-    mTopLayer->Write(check, sizeof(check));
+    mTopLayer->Write(mSourceCheck, sizeof(mSourceCheck));
     const Section& section = mSections[mCurrentSection];
     return BinaryWriteExtensionCode(mCurrentSection == 0 ? 0 : static_cast<unsigned int>(section.Start),
                                     static_cast<unsigned int>(section.Version));
@@ -344,19 +349,22 @@ void KOza::TakeBackAppended() {
 /// Whether the file is an older one that ends with its main section's last record and can get what newer
 /// files have there.
 bool KOza::IsUpgradable() {
-    return mBinary && !mEncrypted && mAccess == eReadWrite && mCurrentSection == 0 &&
+    return !mWriting && mBinary && !mEncrypted && mAccess == eReadWrite && mCurrentSection == 0 &&
            mSections.GetCount() == 1 && !IsErrorPending() && !mMainList->FindField("FileId") &&
            !mMainList->FindField("Source") && !mMainList->FindField("CreationTime") &&
            mMainList->GetEndPosition() == GetFileEnd();
 }
 
-/// Writes the section's header fields over its end record, then a new one and the footer.
-bool KOza::UpgradeMainSection() {
-    if (!BeginAppending(mMainList->GetEndPosition() - kEndRecordSize))
-        return true;
-    ClearWritingState();
-    ProjectWriteSectionHeader();
-    return WriteSectionEnd();
+/// Writes the section's header fields over its end record, then a new one and the footer. Nobody asked for
+/// that, so a file that cannot take them stays as it is and is no failure.
+void KOza::UpgradeMainSection() {
+    if (BeginAppending(mMainList->GetEndPosition() - kEndRecordSize)) {
+        ClearWritingState();
+        mWriting = true;
+        ProjectWriteSectionHeader();
+        WriteSectionEnd();
+    }
+    mError.ClearLastError();
 }
 
 bool KOza::ProjectRemoveLastExtensionSection() {
@@ -378,7 +386,7 @@ void KOza::ProjectClearSection() {
         mMainList->ResetPosition();
     mSectionList = mCurrentList = nullptr;
     mCurrentSection = -1;
-    mSectionWriting = false;
+    mWriting = false;
     mPasswordPresent = false;
     mPassword.Empty();
     ClearWritingState();
@@ -394,8 +402,13 @@ KString KOza::GetCreationTime() const {
     return text;
 }
 
-/// What cannot be read keeps its value.
 void KOza::SetCreationTime(const KString& text) {
+    ReadCreationTime(text);
+    mCreationTimeGiven = true;
+}
+
+/// What cannot be read keeps its value.
+void KOza::ReadCreationTime(const char* text) {
     int* const parts[] = {&mCreationTime.mYear,       &mCreationTime.mMonth,  &mCreationTime.mDay,
                           &mCreationTime.mHour,       &mCreationTime.mMinute, &mCreationTime.mSecond,
                           &mCreationTime.mMillisecond};

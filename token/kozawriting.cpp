@@ -19,17 +19,39 @@ constexpr int kMaxNameLength = 255;
 constexpr int kMaxColumn = 120;
 constexpr int kIndent = 4;
 
+/// The nesting of a block that was refused.
+constexpr int kNotEntered = -1;
+
+/// What ends or begins something in an ASCII file.
+constexpr char kSeparators[] = "@:;,{} \t\n\v\f\r";
+
+const char* const kQuoteValue = "Write field error : ASCII files hold no quote as a character";
 const char* const kNullValue = "Write field error : NULL value";
+const char* const kSectionNotOpened = "Write field error : Section not opened";
 const char* const kFieldNotOpened = "Write field error : Field not opened";
 const char* const kBlockNotOpened = "Write field error : Block not opened";
 const char* const kTooManyBlocks = "Write field error : Too many nested blocks";
 
 // The ASCII forms of single values.
 
-KString ToText(char value) { return KString(value, 1); }
+/// Between quotes where a reader would not take the character for a value.
+KString ToText(char value) {
+    if (value == 0)
+        return "\"\"";
+    const KString text(value, 1);
+    return std::strpbrk(text, kSeparators) ? "\"" + text + "\"" : text;
+}
 KString ToText(std::int32_t value) { return KNumberText::Integer(value).ToChars(); }
 KString ToText(std::int64_t value) { return KNumberText::Integer(value).ToChars(); }
 KString ToText(double value) { return KNumberText::General(value, 15).ToChars(); }
+
+/// There is no form for a quote in a text: an apostrophe stands for it.
+KString ToQuoted(const char* text) {
+    KString quoted = KString("\"") + text + "\"";
+    for (char* quote = quoted.Buffer() + 1; (quote = std::strchr(quote, '"')) && quote[1]; ++quote)
+        *quote = '\'';
+    return quoted;
+}
 
 /// Without the zeros behind the last decimal.
 KString ToText(float value) {
@@ -45,6 +67,12 @@ KString ToText(float value) {
 }
 
 } // namespace
+
+bool KOza::RefuseWriting() {
+    if (IsOpened())
+        mError.SetLastError(kOzaErrorInvalidData, kSectionNotOpened);
+    return false;
+}
 
 void KOza::CheckWritten() {
     if (mTopLayer->GetError())
@@ -138,22 +166,79 @@ void KOza::FieldWriteObjectEnd() {
     FieldWriteEnd();
 }
 
-void KOza::FieldWriteI(const char* name, int value) {
-    FieldWriteBegin(name);
-    FieldWriteI(value);
-    FieldWriteEnd();
+// Scopes.
+
+KOza::WriteField::WriteField(KOza& file, const char* name) : mFile(file), mNesting(file.mNesting) {
+    file.FieldWriteBegin(name);
 }
 
-void KOza::FieldWriteD(const char* name, double value) {
-    FieldWriteBegin(name);
-    FieldWriteD(value);
-    FieldWriteEnd();
+/// A file that was closed or left elsewhere has nothing to end here.
+KOza::WriteField::~WriteField() {
+    if (mFile.mWriting && mFile.mNesting == mNesting)
+        mFile.FieldWriteEnd();
+}
+
+KOza::WriteBlock::WriteBlock(KOza& file) : mFile(file) { Begin(); }
+
+KOza::WriteBlock::WriteBlock(KOza& file, const char* name) : mFile(file) {
+    mField.emplace(file, name);
+    Begin();
+}
+
+KOza::WriteBlock::WriteBlock(KOza& file, const char* name, const char* value, const char* type)
+    : mFile(file) {
+    mField.emplace(file, name);
+    file.FieldWriteC(value);
+    Begin();
+    if (type)
+        file.FieldWriteC("Type", type);
+}
+
+void KOza::WriteBlock::Begin() {
+    const int outer = mFile.mNesting;
+    mFile.FieldWriteBlockBegin();
+    mNesting = mFile.mNesting > outer ? mFile.mNesting : kNotEntered;
+}
+
+KOza::WriteBlock::~WriteBlock() {
+    if (mFile.mNesting == mNesting)
+        mFile.FieldWriteBlockEnd();
+}
+
+// Whole fields.
+
+void KOza::FieldWriteCH(const char* name, char value) {
+    const WriteField field(*this, name);
+    FieldWriteCH(value);
 }
 
 void KOza::FieldWriteC(const char* name, const char* value) {
-    FieldWriteBegin(name);
+    const WriteField field(*this, name);
     FieldWriteC(value);
-    FieldWriteEnd();
+}
+
+void KOza::FieldWriteI(const char* name, int value) { FieldWriteIn(name, &value, 1); }
+
+void KOza::FieldWriteD(const char* name, double value) { FieldWriteDn(name, &value, 1); }
+
+void KOza::FieldWriteT(const char* name, const KTime& value) {
+    const WriteField field(*this, name);
+    FieldWriteT(value);
+}
+
+void KOza::FieldWriteTS(const char* name, const KTimeSpan& value) {
+    const WriteField field(*this, name);
+    FieldWriteTS(value);
+}
+
+void KOza::FieldWriteIn(const char* name, const int* values, unsigned int count) {
+    const WriteField field(*this, name);
+    FieldWriteIn(values, count);
+}
+
+void KOza::FieldWriteDn(const char* name, const double* values, unsigned int count) {
+    const WriteField field(*this, name);
+    FieldWriteDn(values, count);
 }
 
 // Values. Whether they reached the file is asked once a field: the layers keep an error until it is cleared.
@@ -197,7 +282,11 @@ void KOza::FieldWriteF(float value) { WriteValue('F', value); }
 
 void KOza::FieldWriteD(double value) { WriteValue('D', value); }
 
-void KOza::FieldWriteCH(char value) { WriteValue('C', value); }
+void KOza::FieldWriteCH(char value) {
+    if (CanWrite() && !mBinary && value == '"')
+        mError.SetLastError(kOzaErrorInvalidData, kQuoteValue);
+    WriteValue('C', value);
+}
 
 void KOza::FieldWriteC(const char* value) {
     if (!CanWrite())
@@ -210,13 +299,14 @@ void KOza::FieldWriteC(const char* value) {
     if (mBinary) {
         BinaryWriteText(value);
     } else {
-        ASCIIWrite(mFieldCounter > 1 ? ", \"" : "\"");
-        ASCIIWrite(value);
-        ASCIIWrite("\"");
+        ASCIIWrite(mFieldCounter > 1 ? ", " : "");
+        ASCIIWrite(ToQuoted(value));
         ASCIIWrapLine();
     }
     ++mFieldCounter;
 }
+
+void KOza::FieldWriteIn(const int* values, unsigned int count) { WriteValues('I', values, count); }
 
 void KOza::FieldWriteDn(const double* values, unsigned int count) { WriteValues('D', values, count); }
 
@@ -233,7 +323,7 @@ void KOza::FieldWriteTS(const KTimeSpan& value) {
 }
 
 void KOza::FieldWriteR(const void* data, int size) {
-    if (mBinary && BinaryWriteRawSize(size))
+    if (CanWrite() && mBinary && BinaryWriteRawSize(size))
         BinaryWriteRawBlock(data, size);
 }
 
@@ -257,7 +347,7 @@ bool KOza::BinaryWriteRawBlock(const void* data, int size) {
         mError.SetLastError(kOzaErrorInvalidData, kNullValue);
         return false;
     }
-    if (!mBinary || !CanWrite() || size < 0)
+    if (!CanWrite() || !mBinary || size < 0)
         return false;
     mTopLayer->Write(data, static_cast<unsigned int>(size));
     CheckWritten();
@@ -364,13 +454,9 @@ void KOza::ASCIIWrapLine() {
 }
 
 void KOza::WriteComments(const char* text) {
-    if (IsErrorPending())
-        return;
-    if (!IsOpened()) {
+    if (!IsErrorPending() && !IsOpened())
         mError.SetLastErrorID(kOzaErrorNotOpened);
-        return;
-    }
-    if (mBinary)
+    if (!CanWrite() || mBinary)
         return;
     ASCIIWriteIndent();
     if (*text)
@@ -387,9 +473,9 @@ KString KOza::SetToValidFieldName(const char* name) {
         return name;
     const bool opened = name[0] == '"';
     const bool closed = length > 1 && name[length - 1] == '"';
-    if (!opened && !closed && !std::strpbrk(name, "@:;,{} \t\n\r"))
+    if (!opened && !closed && !std::strpbrk(name, kSeparators))
         return name;
-    return KString(opened ? "" : "\"") + name + (closed ? "" : "\"");
+    return ToQuoted(KString(name + opened, static_cast<int>(length) - opened - closed));
 }
 
 } // namespace ozaplugins_200602

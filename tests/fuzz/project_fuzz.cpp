@@ -1,7 +1,8 @@
+#include "kbaselib/kbaselib.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kobject/kdatatype.h"
-#include "token/koza.h"
+#include "token/iozaobject.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -16,6 +17,7 @@
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 using namespace ozaplugins_200602_KFCurve;
+using namespace ozaplugins_200602_KOzaObject;
 
 namespace {
 
@@ -36,12 +38,12 @@ const std::string& GetMediaFolder() {
     return folder.Path;
 }
 
-/// A project with every type of value, nested blocks, an animated node and an embedded file.
+/// A project with every type of value, nested blocks, properties, an animated node and an embedded file.
 void WriteSeed(const std::string& path, bool binary, bool encrypted, bool extension) {
     const std::string media = GetMediaFolder() + "/seed.txt";
     std::ofstream(media) << "media";
 
-    KOza file;
+    IOzaObject& file = *KOzaObjectCreate();
     file.ProjectCreateDirect(path.c_str(), binary, encrypted);
     file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh");
     file.FieldWriteI("Version", 232);
@@ -55,6 +57,11 @@ void WriteSeed(const std::string& path, bool binary, bool encrypted, bool extens
     file.FieldWriteF(0.5f);
     file.FieldWriteR("raw", 3);
     file.FieldWriteEnd();
+    KObject object;
+    object.CreatePropertyFromType("Count", kPropertyInt, nullptr, false, true);
+    object.CreatePropertyFromType("Turn", kPropertyVector3D, KDataTypeVector::DataType, true);
+    object.CreatePropertyFromType("Side", kPropertyEnum, KDataTypeEnum::DataType, true, true);
+    file.FieldWritePropertiesObject(&object);
     file.FieldWriteObjectEnd();
 
     file.FieldWriteBegin("Media");
@@ -85,10 +92,11 @@ void WriteSeed(const std::string& path, bool binary, bool encrypted, bool extens
         file.FieldWriteC("Note", "second section");
     }
     file.ProjectClose();
+    file.Destroy();
 }
 
 /// Reads every value of every field of the current list in every way, and every block below it.
-void ReadFields(KOza& file, int depth) {
+void ReadFields(IOzaObject& file, int depth) {
     for (int field = 0; field < file.FieldGetCount(); ++field) {
         const std::string name = file.FieldGetName(field);
         const int instances = file.FieldGetInstanceCount(name.c_str());
@@ -126,8 +134,11 @@ void ReadFields(KOza& file, int depth) {
         }
     }
 
-    // What stands in a list may be a curve tree or an embedded file, whatever the fields are called.
+    // What stands in a list may be properties, a curve tree or an embedded file, whatever the fields are
+    // called.
     file.FieldReadResetPosition();
+    KObject object;
+    file.FieldReadPropertiesObject(&object);
     if (KFCurveNode* node = KFCurveNodeCreate(&file, false, true)) {
         std::vector<double> values(node->GetValueCount() + KFCurveNode::kMaxLayeredValues);
         node->Evaluate(values.data(), KTime(KTime::kTicksPerSecond));
@@ -148,6 +159,7 @@ void ReadFields(KOza& file, int depth) {
 
 /// Adds one small file of each form to the first corpus folder of the command line.
 extern "C" int LLVMFuzzerInitialize(int* argumentCount, char*** arguments) {
+    KBaseLib_Init();
     for (int i = 1; i < *argumentCount; ++i) {
         const std::string folder = (*arguments)[i];
         if (folder[0] == '-')
@@ -164,8 +176,8 @@ extern "C" int LLVMFuzzerInitialize(int* argumentCount, char*** arguments) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::vector<std::uint8_t> buffer(data, data + size);
-    KOza file;
-    if (file.ProjectOpen(buffer.data(), static_cast<unsigned>(size), true, false)) {
+    IOzaObject& file = *KOzaObjectCreate();
+    if (file.ProjectOpen(buffer.data(), size, true)) {
         for (int section = 0; section <= file.ProjectGetExtensionSectionCount(); ++section) {
             if (!file.ProjectOpenSection(section))
                 continue;
@@ -174,7 +186,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             file.ProjectCloseSection();
         }
     }
-    file.ProjectClose();
+    file.Destroy();
     if (std::exchange(gMediaWritten, false)) {
         std::filesystem::remove_all(GetMediaFolder());
         std::filesystem::create_directory(GetMediaFolder());

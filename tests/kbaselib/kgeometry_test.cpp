@@ -123,6 +123,8 @@ TEST(KGeometryTest, SegmentSwingsToTheHeightOrAsNearAsItReaches) {
     ExpectNear(Turn({0, 0, 5}, rotation), {0, -3, 4});
     GetRToH(rotation, {0, 10, 0}, {0, 10, 5}, -100);
     ExpectNear(Turn({0, 0, 5}, rotation), {0, -5, 0});
+    GetRToH(rotation, {0, 10, 0}, {0, 5, 0}, 30);
+    ExpectNear(Turn({0, -5, 0}, rotation), {0, 5, 0});
     GetRToH(rotation, {0, 10, 0}, {0, 10, 0}, 7);
     EXPECT_EQ(rotation, KgeRMatrix());
 }
@@ -142,6 +144,31 @@ TEST(KGeometryTest, ShortestTurnTakesOneDirectionOntoTheOther) {
 
     GetQuaternionFromPositionToPosition(quaternions[0], from, {-1, -2, -2});
     ExpectNear(quaternions[0], {0, 0, 0, 0});
+}
+
+// Opposite and parallel directions that were computed, so that the last digits differ.
+TEST(KGeometryTest, DirectionsAreComparedWithTheirLengths) {
+    for (int i = 1; i <= 200; ++i) {
+        SCOPED_TRACE(i);
+        const KgeTVector direction{i * 0.37, 5.1 - i, 1e3 / i};
+        const KgeTVector opposite{direction.x * -i / 7, direction.y * -i / 7, direction.z * -i / 7};
+        const KgeVertex single{float(direction.x), float(direction.y), float(direction.z)};
+        KgeQuaternion turn;
+        GetQuaternionFromPositionToPosition(turn, direction, opposite);
+        EXPECT_EQ(turn, (KgeQuaternion{0, 0, 0, 0}));
+        GetQuaternionFromPositionToPosition(turn, single,
+                                            KgeVertex{single.x * -0.3f, single.y * -0.3f, single.z * -0.3f});
+        EXPECT_EQ(turn, (KgeQuaternion{0, 0, 0, 0}));
+
+        KgeRMatrix frame;
+        ComputeAxisRM(frame, direction, opposite);
+        EXPECT_EQ(frame, KgeRMatrix());
+
+        KgeAMatrix matrix;
+        KLookAtRoll2Transformation(matrix, {0, 0, 0}, opposite, 40, direction);
+        EXPECT_NEAR(KmRdet(matrix), 1, 1e-12);
+        ExpectNear(Turn({KVNLength(opposite, 3), 0, 0}, matrix), {opposite.x, opposite.y, opposite.z});
+    }
 }
 
 TEST(KGeometryTest, RotationAngleIsLimited) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <bit>
 #include <cstdint>
 #include <numbers>
+#include <random>
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -80,11 +82,42 @@ TEST(KKVRotationOrderTest, SphericalAnglesReadBack) {
         spherical.M2V(read, rotation);
         ExpectNear(read, {angles.x, angles.y, angles.z}, 1e-9);
     }
+}
 
-    // Every half turn about an axis at right angles to X takes X to -X.
-    KgeRVector reversed;
-    spherical.M2V(reversed, TurnAbout(1, 180));
-    ExpectNear(reversed, {180, 180, 180});
+// Turns by anything up to half a turn, about axes of every kind, exact and as files keep them in single
+// precision. The order XYZ alone rounds a Y close to 90 degrees, and loses up to 0.1 degree there.
+TEST(KKVRotationOrderTest, EveryRotationReadsBackInEveryOrder) {
+    std::mt19937 random(7);
+    const auto getComponent = [&] {
+        const double size = std::pow(10, -int(random() % 18));
+        return std::array{0.0, 1.0, -1.0, size, -size, 0.6, random() / 4e9}[random() % 7];
+    };
+    for (int i = 0; i < 4000; ++i) {
+        const KgeQuaternion turn{getComponent(), getComponent(), getComponent(), getComponent()};
+        KgeRMatrix rotation;
+        KmQtoR(rotation, turn);
+        if (i % 2)
+            for (KmRow& row : rotation.m)
+                std::copy_n(std::array{float(row[0]), float(row[1]), float(row[2])}.begin(), 3, row);
+
+        KgeRMatrix read;
+        const auto expectSame = [&](int order, double tolerance) {
+            for (int j = 0; j < 9; ++j)
+                ASSERT_NEAR(read[j / 3][j % 3], rotation[j / 3][j % 3], tolerance)
+                    << "order " << order << " of " << turn.x << " " << turn.y << " " << turn.z << " "
+                    << turn.w;
+        };
+        for (int order = 0; order <= 12; ++order) {
+            KgeRVector angles;
+            KKVRotationOrder(order).M2V(angles, rotation);
+            KKVRotationOrder(order).V2M(read, angles);
+            expectSame(order, order == 0 ? 2e-3 : 2e-7);
+        }
+        KgeQuaternion quaternion;
+        KmQtoR(read, KmRtoQ(quaternion, rotation));
+        expectSame(-1, 2e-7);
+        EXPECT_GE(quaternion.w, 0);
+    }
 }
 
 TEST(KKVRotationOrderTest, UnknownOrderCountsAsXYZ) {
@@ -175,7 +208,7 @@ TEST(KgeMatrixTest, ResultsAreTheSameToTheLastDigitInEveryBuild) {
             for (int i = 0; i < 3; ++i)
                 digest = digest * 1099511628211u ^ std::bit_cast<std::uint64_t>(angles[i]);
         }
-    EXPECT_EQ(digest, 5420309870484696925u);
+    EXPECT_EQ(digest, 17821663076392788068u);
 }
 
 TEST(KTrigonometryTest, AgreesWithTheLibraryForArgumentsOfAnySize) {
@@ -220,6 +253,46 @@ TEST(KOzaVectorTest, ComparisonToleratesRoundingInSpaceOnly) {
     EXPECT_EQ(KOzaVector4(1, 2, 3, 4), KOzaVector4(1, 2, 3.0000009, 99));
     EXPECT_NE(KOzaVector4(1, 2, 3, 4), KOzaVector4(1, 2, 3.000002, 4));
     EXPECT_NE(KOzaVector2(1, 2), KOzaVector2(1, 2.0000000001));
+}
+
+template <typename A, typename B>
+concept Comparable = requires(A a, B b) {
+    a == b;
+};
+template <typename A, typename B>
+concept Subtractable = requires(A a, B b) {
+    a - b;
+};
+template <typename T>
+concept Testable = requires(T a) {
+    a ? 1 : 0;
+};
+
+// All of them are passed as pointers too, so each of these would compile and use addresses.
+static_assert(!Comparable<KgeTVector, KgeRVector> && !Comparable<KOzaVector4, KOzaQuaternion>);
+static_assert(!Subtractable<KOzaXMatrix&, KOzaXMatrix&> && !Subtractable<KgeAMatrix&, KgeAMatrix&>);
+static_assert(!Testable<KOzaXMatrix&> && !Testable<KgeTVector&>);
+static_assert(!std::is_constructible_v<KOzaVector4, int> &&
+              !std::is_constructible_v<KOzaVector4, KOzaVector2>);
+
+TEST(KOzaVectorTest, BothFamiliesOfTypesMeet) {
+    const KgeSVector scaling{2, 3, 4};
+    const KOzaVector4 vector(scaling);
+    ExpectNear(vector, {2, 3, 4, 0});
+    EXPECT_EQ(vector, scaling);
+    EXPECT_EQ(KOzaVector4(3, 4, 5, 0), vector + KgeTVector({1, 1, 1}));
+    const KgeSVector back = vector;
+    EXPECT_EQ(back, scaling);
+
+    KOzaXMatrix turned;
+    KKVRotationOrder(4).V2M(turned, KOzaVector4(0, 0, 90, 0));
+    const KgeAMatrix plain = turned;
+    KmAA(turned, turned, KOzaXMatrix(plain));
+    EXPECT_EQ(turned, MakeTransform({0, 0, 0}, {0, 0, 180}, {1, 1, 1}));
+    EXPECT_EQ(KOzaMatrix(turned), turned);
+
+    const KgeQuaternion quaternion = turned.GetQ();
+    EXPECT_EQ(KOzaQuaternion(quaternion), turned.GetQ());
 }
 
 TEST(KOzaVectorTest, AxisAlignmentTurnsOneDirectionOntoTheOther) {
@@ -285,6 +358,18 @@ TEST(KOzaXMatrixTest, FlattenedTransformKeepsItsRotation) {
     }
     const KOzaXMatrix flat = MakeTransform({1, 2, 3}, {10, 20, 30}, {2, 0, 3});
     EXPECT_EQ(flat * flat.Inverse() * flat, MakeTransform({1, 2, 3}, {10, 20, 30}, {2, 0, 3}));
+}
+
+// An axis that lies where a parent is flat has next to no length, and its direction is chance.
+TEST(KOzaXMatrixTest, ChildOfAFlattenedTransformDoesNotMirror) {
+    for (int step = 0; step < 500; ++step) {
+        const KOzaXMatrix parent =
+            MakeTransform({1, 2, 3}, {step * 7.0, step * 3.0, 30}, {2, step % 2 * 0.5, 3});
+        const KOzaXMatrix child = MakeTransform({4, 5, 6}, {step % 5 * 90.0, step * 11.0, 0}, {1, 2, 0.5});
+        KOzaXMatrix global = parent * child;
+        const KOzaVector4 scaling = global.GetS();
+        EXPECT_TRUE(step % 2 || (scaling[0] >= 0 && scaling[1] >= 0 && scaling[2] >= 0)) << step;
+    }
 }
 
 TEST(KOzaXMatrixTest, ProductAppliesItsRightFactorFirst) {

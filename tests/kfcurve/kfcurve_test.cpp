@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 #include <vector>
@@ -202,4 +203,52 @@ TEST(KFCurve, AnnouncesItsEnd) {
     ASSERT_EQ(listener.Events.size(), 2u);
     EXPECT_EQ(listener.Events[0].Type, kCurveKeyRemoved);
     EXPECT_EQ(listener.Events[1].Type, kCurveDestroyed);
+}
+
+TEST(KFCurve, CallbacksMayDestroyTheCurve) {
+    const std::vector<std::pair<const char*, void (*)(KFCurve&)>> changes = {
+        {"value", [](KFCurve& curve) { curve.SetValue(1); }},
+        {"set", [](KFCurve& curve) { curve.KeySet(curve.KeyGetCount(), Seconds(9), 1, kCurveCubic); }},
+        {"add", [](KFCurve& curve) { curve.KeyAdd(Seconds(0.5)); }},
+        {"insert", [](KFCurve& curve) { curve.KeyInsert(Seconds(0.5)); }},
+        {"append", [](KFCurve& curve) { curve.KeyAppend(Seconds(9), &curve, 0); }},
+        {"remove", [](KFCurve& curve) { curve.KeyRemove(1); }},
+        {"delete", [](KFCurve& curve) { curve.Delete(0, 2); }},
+        {"move", [](KFCurve& curve) { curve.KeyMove(0, Seconds(1.5)); }},
+        {"left slope", [](KFCurve& curve) { curve.KeySetLeftDerivative(1, 3); }},
+        {"right slope", [](KFCurve& curve) { curve.KeySetRightDerivative(1, 3); }},
+        {"tangent", [](KFCurve& curve) { curve.KeySetLeftDerivativeInfo(1, KFCurveTangeantInfo(), true); }},
+        {"weight", [](KFCurve& curve) { curve.KeySetRightTangeantWeight(1, 0.5f); }},
+        {"modes", [](KFCurve& curve) { curve.KeyTangeantSetMode(false, kTangeantUser); }},
+        {"selection", [](KFCurve& curve) { curve.KeySelectAll(); }},
+        {"scaling", [](KFCurve& curve) { curve.KeyScaleValueAndTangeant(false, 2); }},
+        {"candidate",
+         [](KFCurve& curve) {
+             curve.CandidateSet(Seconds(0.5), 3);
+             curve.CandidateKey();
+         }},
+        {"copy", [](KFCurve& curve) { curve.CopyFrom(KFCurve()); }},
+        {"bracket",
+         [](KFCurve& curve) {
+             curve.KeyModifyBegin();
+             curve.SetValue(1);
+             curve.KeyModifyEnd();
+         }},
+        {"end", [](KFCurve& curve) { curve.Destroy(); }},
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        KFCurve* curve = KFCurveCreate();
+        AddKeys(*curve, {{0, 0}, {1, 1}, {2, 3}});
+        std::vector<int> heard;
+        const KFCurve::Callback note = [](KFCurve*, KFCurveEvent* event, void* data) {
+            static_cast<std::vector<int>*>(data)->push_back(event->Type);
+        };
+        curve->CallbackRegister([](KFCurve* changed, KFCurveEvent*, void*) { changed->Destroy(); }, nullptr);
+        curve->CallbackRegister(note, &heard);
+        change(*curve);
+        ASSERT_FALSE(heard.empty());
+        EXPECT_EQ(heard.back() & kCurveDestroyed, kCurveDestroyed);
+        EXPECT_EQ(std::ranges::count_if(heard, [](int type) { return type & kCurveDestroyed; }), 1);
+    }
 }

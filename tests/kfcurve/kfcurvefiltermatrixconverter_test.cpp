@@ -268,3 +268,26 @@ TEST_F(MatrixConverter, CleansUpAfterwards) {
     EXPECT_NEAR(GetCurve("R/Z").Evaluate(Seconds(1)) - GetCurve("R/Z").Evaluate(Seconds(0)), 720, 1e-2);
     EXPECT_FALSE(mNode.IsCandidate());
 }
+
+TEST_F(MatrixConverter, TakesTimeWarpsIntoTheKeys) {
+    AddKeys(GetCurve("T/X"), {{0, 0, kCurveLinear}, {1, 10, kCurveLinear}});
+    AddKeys(GetCurve("R/X"), {{0, 0, kCurveLinear}, {1, 90, kCurveLinear}});
+    // The animation runs at half its speed, and begins at its middle.
+    for (KFCurveNode* part : {mNode.FindRecursive("T"), mNode.FindRecursive("R")}) {
+        auto* warp = new KFCurveNode("warp", "", nullptr, 0, 0);
+        warp->FCurveSet(KFCurveCreate());
+        AddKeys(*warp->FCurveGet(), {{3, 0.5f, kCurveLinear}, {4, 1, kCurveLinear}});
+        part->TimeWarpSet(warp);
+    }
+    mFilter.SetResampleTranslation(true);
+    mFilter.SetDestRotationOrder(KKVRotationOrder(10));
+    mFilter.SetSourceMatrix(Converter::eOutsideTranslation, Translation(0, 5, 0));
+    ASSERT_TRUE(mFilter.Apply(mNode, true));
+    EXPECT_EQ(mNode.FindRecursive("R")->GetRotationOrder(), 10);
+    for (const auto& [seconds, x] : {std::pair(2.0, 5.0), {3.0, 5.0}, {3.5, 7.5}, {4.0, 10.0}, {9.0, 10.0}}) {
+        double values[3];
+        mNode.FindRecursive("T")->GeneralEvaluate(values, Seconds(seconds));
+        EXPECT_NEAR(values[0], x, 0.01) << seconds;
+        EXPECT_NEAR(values[1], 5, 1e-4);
+    }
+}

@@ -1,8 +1,14 @@
 #include "tests/kfcurve/nodes.h"
 
+#include "kbaselib/kbaselib.h"
+#include "kobject/kproperty.h"
+
 #include <climits>
+#include <functional>
 #include <gmock/gmock.h>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -375,4 +381,147 @@ TEST_F(KFCurveNodeEvents, TellWhatHappensToTheNode) {
     mNode.LayerSet(CreateLeaf("layer"), true);
     mNode.SetVisibility(true);
     EXPECT_EQ(mNotes, "A4x1 A8x1 A16x1 A1x1 ");
+}
+
+TEST_F(KFCurveNodeEvents, CallbacksMayDestroyTheNode) {
+    const std::vector<std::pair<const char*, void (*)(KFCurveNode&)>> changes = {
+        {"curve", [](KFCurveNode& node) { node.FCurveSet(KFCurveCreate(), true); }},
+        {"values", [](KFCurveNode& node) { node.SetValue(std::vector<double>(3).data()); }},
+        {"keys", [](KFCurveNode& node) { node.KeyAdd(KTime(1), std::vector<double>(3).data()); }},
+        {"no key", [](KFCurveNode& node) { node.DeleteKey(KTime(0)); }},
+        {"layer", [](KFCurveNode& node) { node.CreateLayerAt(1); }},
+        {"no layer", [](KFCurveNode& node) { node.LayerSet(nullptr, true); }},
+        {"quaternion", [](KFCurveNode& node) { node.SetUseQuaternion(true); }},
+        {"visibility", [](KFCurveNode& node) { node.SetVisibility(true, true, true); }},
+        {"time warp", [](KFCurveNode& node) { node.TimeWarpSet(CreateLeaf("warp")); }},
+        {"clearing", [](KFCurveNode& node) { node.Clear(); }},
+        {"child", [](KFCurveNode& node) { node.Delete(0); }},
+        {"end", [](KFCurveNode& node) { node.Destroy(); }},
+    };
+    struct Victim {
+        KFCurveNode* Node;
+        int Deaths = 0;
+
+        static void Destroy(void* data) {
+            if (auto* victim = static_cast<Victim*>(data); victim->Deaths == 0)
+                victim->Node->Destroy();
+        }
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        // One after the other of the node, its children, its layer and their curves ends the node.
+        for (int source = 0; source < 16; ++source) {
+            KFCurveNode* node = CreateNode("node", KDataTypeVector::DataType, {});
+            node->KeyAdd(KTime(0), std::vector<double>(3).data());
+            node->LayerCreate(2, false);
+            Victim victim{node};
+            node->CallbackRegister(
+                [](KFCurveNode*, KFCurveNodeEvent* event, void* data) {
+                    static_cast<Victim*>(data)->Deaths += (event->Type & kNodeDestroyed) != 0;
+                },
+                &victim);
+            std::vector<KFCurveNode*> nodes;
+            for (KFCurveNode* layer : {node, node->LayerGet()}) {
+                nodes.push_back(layer);
+                for (int i = 0; i < 3; ++i)
+                    nodes.push_back(layer->Get(i));
+            }
+            KFCurveNode* listened = nodes[source / 2];
+            if (source % 2 == 0)
+                listened->CallbackRegister(
+                    [](KFCurveNode*, KFCurveNodeEvent*, void* data) { Victim::Destroy(data); }, &victim);
+            else if (listened->FCurveGet())
+                listened->FCurveGet()->CallbackRegister(
+                    [](KFCurve*, KFCurveEvent*, void* data) { Victim::Destroy(data); }, &victim);
+            change(*node);
+            if (victim.Deaths == 0)
+                node->Destroy();
+            EXPECT_EQ(victim.Deaths, 1);
+        }
+    }
+}
+
+TEST(KFCurveNodeLinks, WhatANodePointsToMayDieFirst) {
+    KFCurveNode node("node", "node", nullptr, 0, 0);
+    auto* other = new KFCurveNode("other", "other", nullptr, 0, 0);
+    node.TemplateSet(other);
+    node.DataNodeSet(other);
+    node.ObjectLayerSet(other);
+    EXPECT_EQ(node.DataNodeGet(), other);
+    other->Destroy();
+
+    // The next node may get the same address.
+    const KFCurveNode next("next", "next", nullptr, 0, 0);
+    EXPECT_EQ(node.TemplateGet(), nullptr);
+    EXPECT_EQ(node.DataNodeGet(), nullptr);
+    EXPECT_EQ(node.ObjectLayerGet(), &node);
+    EXPECT_TRUE(node.CandidateClear(0, true));
+    EXPECT_STREQ(node.GetName(), "other");
+
+    KFCurveNode container("container", "", nullptr, 0, 0);
+    container.SetContainerType(8);
+    std::vector<KFCurveNode*> listed;
+    for (int i = 0; i < 5; ++i)
+        container.Add(listed.emplace_back(CreateLeaf("listed")));
+    node.SortedAdd(listed[2]);
+    for (const int i : {1, 4, 2, 0})
+        listed[i]->Destroy();
+    EXPECT_EQ(node.GetCount(), 0);
+    ASSERT_EQ(container.GetCount(), 1);
+    EXPECT_EQ(container.Get(0), listed[3]);
+    container.Clear();
+    listed[3]->Destroy();
+
+    KBaseLib_Init();
+    auto* property = new KProperty;
+    property->SetPropertyInfo("Size", kPropertyDouble);
+    node.SetProperty(property);
+    EXPECT_STREQ(node.GetName(), "Size");
+    property->Destroy();
+    EXPECT_EQ(node.GetProperty(), nullptr);
+    EXPECT_STREQ(node.GetName(), "other");
+    KBaseLib_Terminate();
+}
+
+TEST(KFCurveNodeUpdates, ValuesIdTellsOfWhateverMayChangeTheValue) {
+    const KFCurveNodeOwner node(CreateNode("node", KDataTypeVector::DataType, {}));
+    node->Get(0)->FCurveGet()->SetValue(1);
+    auto* warp = new KFCurveNode("warp", "", nullptr, 0, 0);
+    warp->FCurveSet(KFCurveCreate());
+    const std::vector<std::pair<const char*, std::function<void()>>> changes = {
+        {"another curve", [&] { node->Get(0)->FCurveReplace(KFCurveCreate()); }},
+        {"its like", [&] { node->Get(0)->FCurveReplace(KFCurveCreate()); }},
+        {"time warp", [&] { node->TimeWarpSet(warp); }},
+        {"its curve", [&] { warp->FCurveGet()->SetValue(2); }},
+        {"no time warp", [&] { node->TimeWarpSet(nullptr); }},
+        {"layer", [&] { node->CreateLayerAt(3); }},
+        {"its value", [&] { node->LayerGet()->Get(2)->FCurveGet()->SetValue(4); }},
+        {"layer type", [&] { node->SetLayerType(KFCL_EULER_XYZ, nullptr); }},
+        {"rotation order", [&] { node->SetRotationOrder(4); }},
+        {"quaternions", [&] { node->SetUseQuaternion(true); }},
+        {"no layer", [&] { node->RemoveLayer(3, true); }},
+        {"child", [&] { node->FindOrCreate("W"); }},
+        {"no child", [&] { node->Delete(3); }},
+    };
+    std::set<int> ids = {node->GetValuesUpdateId()};
+    for (const auto& [name, change] : changes) {
+        change();
+        EXPECT_TRUE(ids.insert(node->GetValuesUpdateId()).second) << name;
+    }
+}
+
+TEST(KFCurveNodeLayers, NewLayersAreNeutralFromTheFirstEventOn) {
+    std::vector<double> heard;
+    const KFCurveNodeOwner node(CreateNode("Scaling", KDataTypeScaling::DataType, {2, 3, 4}));
+    node->CreateLayerAt(5);
+    node->CallbackRegister(
+        [](KFCurveNode* changed, KFCurveNodeEvent*, void* data) {
+            double values[3];
+            changed->GeneralEvaluate(values, KTime(0));
+            static_cast<std::vector<double>*>(data)->push_back(values[0]);
+        },
+        &heard);
+    node->CreateLayerAt(2);
+    ASSERT_FALSE(heard.empty());
+    EXPECT_THAT(heard, testing::Each(2));
 }

@@ -3,6 +3,7 @@
 #include "tests/token/projectfolder.h"
 #include "token/koza.h"
 
+#include <random>
 #include <string>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -202,5 +203,34 @@ TEST_F(KFCurveNodeStorage, TransformsGetTheirLayerType) {
         KFCurveNodeCreate(&mFile, &root, false, true, false);
         ASSERT_EQ(root.GetCount(), 1);
         EXPECT_EQ(root.Get(0)->GetLayerType(), layerType) << name << " in version " << majorVersion;
+    }
+}
+
+TEST_F(KFCurveNodeStorage, ChannelsOfOneBlockStayApart) {
+    std::mt19937 random(3);
+    const char* const names[] = {"Weight", "Weight (left)", "weight", "Weight (right)", " ", "X", "T"};
+    for (int trial = 0; trial < 50; ++trial) {
+        KFCurveNode root("root", "root", nullptr, 0, 0);
+        for (int i = 0; i < 16; ++i) {
+            auto* child = new KFCurveNode(names[random() % std::size(names)], "", nullptr, 0, 0);
+            child->FCurveSet(KFCurveCreate());
+            child->FCurveGet()->SetValue(static_cast<float>(i));
+            root.Add(child);
+        }
+        const std::string text = GetText(root);
+
+        // A second reading finds what the first one has made.
+        KFCurveNode copy("", "", nullptr, 0, 0);
+        for (int reading = 0; reading < 2; ++reading) {
+            ASSERT_TRUE(mFile.ProjectOpen(GetPath("node").c_str(), false, true));
+            ASSERT_TRUE(copy.OzaRetrieve(&mFile));
+            mFile.ProjectClose();
+            ASSERT_EQ(copy.GetCount(), 16);
+            for (int i = 0; i < 16; ++i) {
+                ASSERT_STREQ(copy.Get(i)->GetName(), root.Get(i)->GetName());
+                ASSERT_EQ(copy.Get(i)->FCurveGet()->GetValue(), i);
+                copy.Get(i)->FCurveGet()->SetValue(-1);
+            }
+        }
     }
 }

@@ -3,7 +3,12 @@
 #include "tests/kfcurve/keytimes.h"
 #include "tests/kfcurve/nodes.h"
 
+#include "kfcurve/kfcurvecontinuousrotation.h"
+
+#include <algorithm>
+#include <cmath>
 #include <gmock/gmock.h>
+#include <random>
 #include <vector>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -336,4 +341,59 @@ TEST_F(Plotting, InterpolationsAreComparedThroughLayersWhenAsked) {
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(mNode.get(), kCurveConstant, false));
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(mNode.get(), kCurveConstant, true));
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(mNode.get(), kCurveConstant | kCurveLinear, true));
+}
+
+TEST(SmartPlots, StayWithinTheToleranceBetweenTheirKeys) {
+    std::mt19937 random(5);
+    const auto get = [&random](int limit) { return static_cast<int>(random() % limit); };
+    constexpr unsigned interpolations[] = {kCurveCubic, kCurveLinear, kCurveConstant};
+    for (int trial = 0; trial < 60; ++trial) {
+        SCOPED_TRACE(trial);
+        const bool isRotation = trial % 2;
+        const KFCurveNodeOwner node(
+            CreateNode("node", isRotation ? KDataTypeLclRotation::DataType : KDataTypeVector::DataType, {}));
+        KFCurveNode* layer = node->LayerCreate(1, false);
+        std::vector<double> jumps;
+        for (KFCurveNode* keyed : {node.get(), layer})
+            for (int i = 0; i < 3; ++i) {
+                KFCurve& curve = *keyed->Get(i)->FCurveGet();
+                curve.SetValue(static_cast<float>(get(isRotation ? 40 : 10)));
+                double time = -1;
+                for (int key = get(5); key > 0; --key) {
+                    time += 0.25 + 0.01 * get(100);
+                    const unsigned interpolation = interpolations[get(8) ? get(2) : 2];
+                    AddKeys(curve, {{time, static_cast<float>(get(60)), interpolation}});
+                    jumps.push_back(time);
+                }
+            }
+
+        // The plot replaces a span of the first layer; what lies outside of it is not looked at.
+        KFCurveNodeOwner expected(node->Copy());
+        KSmartPlotOptions options;
+        options.smartPlot = true;
+        ASSERT_EQ(KFCurve_PlotInLayers(node.get(), nullptr, 0, kPlotReplaceSpan | kPlotResetLayers, KTime(0),
+                                       Seconds(2), kFrame, nullptr, nullptr, false, &options),
+                  1);
+        for (int i = 0; i <= 1000; ++i) {
+            const double time = 0.002 * i;
+            if (std::ranges::any_of(jumps, [time](double jump) { return std::abs(jump - time) < 0.0084; }))
+                continue;
+            double wanted[3], found[3];
+            expected->GeneralEvaluate(wanted, Seconds(time));
+            node->Evaluate(found, Seconds(time));
+            if (isRotation)
+                KVNGetContinuousRotation(wanted, wanted, found, KmEulerAxis[0]);
+            for (int axis = 0; axis < 3; ++axis)
+                ASSERT_NEAR(found[axis], wanted[axis], options.fidelityTolerance) << time << " " << axis;
+        }
+    }
+}
+
+TEST(ConstantCurveMerge, ShowsTheNextValueOfAKeyBehindTheSpan) {
+    const KFCurveNodeOwner source = CreateNumber(0), merged = CreateNumber(0);
+    AddSteps(*source->FCurveGet(), {{0, 1}, {1, 2, true}, {3, 5}});
+    KFCURVE_ConstantCurveMerge(merged.get(), source.get(), Seconds(0), Seconds(2));
+    for (const double time : {0.5, 1.0, 1.5, 2.0})
+        EXPECT_EQ(merged->FCurveGet()->Evaluate(Seconds(time)), source->FCurveGet()->Evaluate(Seconds(time)))
+            << time;
 }

@@ -18,8 +18,6 @@ class Lens : public KObject {
     K_DECLARE_CLASS(Lens, KObject)
 public:
     Lens();
-    ~Lens() override { DestructOnce(); }
-
     K_DECLARE_PROPERTY(bool, Crop)
     K_DECLARE_PROPERTY(EGate, Gate)
     const char* GateAsString(EGate value) { return value == eGateFill ? "Fill" : nullptr; }
@@ -30,6 +28,8 @@ public:
     KPropertyTemplate<double> Length;
     double LengthGet() { return 35.0; }
 
+    K_DECLARE_PROPERTY(KgeRGBVector, Tint)
+    K_DECLARE_PROPERTY(KString, Maker)
     KPropertyObjectList Targets;
     KPropertyObjectList Users;
     KPropertyObjectList Inputs;
@@ -42,13 +42,15 @@ K_DEFINE_CLASS(Lens, KObject)
 
 const KPropertyRow kLensProperties[] = {
     K_PROPERTY(Lens, Crop),
-    K_ANIMATED_PROPERTY("Roll", "Roll"),
-    K_PROPERTY(Lens, Width).Animatable(),
-    K_ENUM_PROPERTY(Lens, Gate),
+    K_ANIMATED_PROPERTY("Roll", "Roll").Initially(0.25),
+    K_PROPERTY(Lens, Width).Animatable().Initially(2),
+    K_ENUM_PROPERTY(Lens, Gate).Initially(eGateFill),
     K_READ_ONLY_PROPERTY(Lens, Length),
     K_OBJECT_LIST_PROPERTY(Lens, Targets, 15).OfClass(Lens::ClassId),
     K_OBJECT_LIST_PROPERTY(Lens, Users, -1).Named("Used By").OfDestinations(),
     K_OBJECT_LIST_PROPERTY(Lens, Inputs, 1).OfOwner(),
+    K_PROPERTY(Lens, Tint).Initially(0.1, 0.2, 0.3),
+    K_PROPERTY(Lens, Maker).Initially("unknown"),
 };
 
 Lens::Lens() { DeclareProperties(*this, kLensProperties); }
@@ -62,7 +64,7 @@ TEST_F(PropertyTest, OneTableDeclaresThePropertiesOfAClass) {
         names += std::string(lens.GetProperty(i)->GetPropertyName()) + ":" +
                  lens.GetProperty(i)->GetPropertyTypeName() + " ";
     EXPECT_EQ(names, "Crop:bool Roll:double Width:double Gate:enum Length:double Targets:object "
-                     "Used By:object Inputs:object ");
+                     "Used By:object Inputs:object Tint:ColorRGB Maker:KString ");
 
     KProperty* roll = lens.FindPropertyByName("Roll");
     EXPECT_TRUE(roll->IsDynamic() && roll->IsAnimatable() && roll->IsAnimated());
@@ -88,6 +90,36 @@ TEST_F(PropertyTest, OneTableDeclaresThePropertiesOfAClass) {
     EXPECT_TRUE(lens.Inputs.Add(&other));
     EXPECT_TRUE(lens.IsConnectedSrc(&other));
     EXPECT_EQ(lens.Inputs.GetAt(0), &other);
+}
+
+TEST_F(PropertyTest, RowsGiveTheirInitialValuesBack) {
+    Lens lens;
+    KProperty* roll = lens.FindPropertyByName("Roll");
+    const auto getValues = [&] {
+        return roll->AsString() + " " + lens.Width.AsString() + " " + lens.Gate.AsString() + " " +
+               lens.Tint.AsString() + " " + lens.Maker.AsString();
+    };
+    const KString initial = getValues();
+    EXPECT_STREQ(initial, "0.250000 2.000000 Fill {0.100000,0.200000,0.300000,1.000000} unknown");
+    EXPECT_EQ(lens.WidthGet(), 2.0);
+
+    const auto change = [&] {
+        roll->SetDouble(1.0);
+        lens.Width = 5.0;
+        lens.Gate = eGateNone;
+        lens.Tint = KgeRGBVector{1, 1, 1, 1};
+        lens.Maker = KString("me");
+    };
+    change();
+    SetInitialValues(lens, kLensProperties);
+    EXPECT_STREQ(getValues(), initial);
+
+    // Some rows only; a member is found whatever its property is called by now.
+    change();
+    lens.Width.SetPropertyName("Height", false);
+    SetInitialValues(lens, std::span(kLensProperties).subspan(2, 1));
+    EXPECT_EQ(lens.Width.Get(), 2.0);
+    EXPECT_STREQ(lens.Maker.AsString(), "me");
 }
 
 TEST_F(PropertyTest, ConvertsEveryTypeToTextAndNumbers) {

@@ -40,6 +40,30 @@ private:
     KString mPath;
 };
 
+/// Changes its own properties as soon as it learns what it is.
+class Shape : public KObject {
+public:
+    Shape() {
+        Kind.SetPropertyInfo("Kind", this, KPropertyGetter(&Shape::KindGet),
+                             KPropertySetter(&Shape::KindSet));
+        PropertyAddToList(&Kind);
+        CreatePropertyFromType("Radius", kPropertyDouble);
+    }
+    ~Shape() override { DestructOnce(); }
+
+    const char* KindGet() { return mKind; }
+    void KindSet(const char* kind) {
+        mKind = kind;
+        PropertyDestroy(FindPropertyByName("Radius"));
+        CreatePropertyFromType("Height", kPropertyDouble);
+    }
+
+    KPropertyTemplate<const char*> Kind;
+
+private:
+    KString mKind;
+};
+
 class ObjectProperties : public ProjectFolder {
 protected:
     ObjectProperties() {
@@ -164,6 +188,52 @@ TEST_F(ObjectProperties, MissingPropertiesAreMadeByTheOwner) {
     EXPECT_TRUE(copy.FindPropertyByName("Turn")->IsTemporary());
     EXPECT_FALSE(copy.FindPropertyByName("Count")->IsTemporary());
     EXPECT_EQ(GetText(copy), text);
+}
+
+TEST_F(ObjectProperties, WhatASetterChangesIsSeen) {
+    for (const bool beforeVersion6 : {false, true}) {
+        mFile->SetIsBeforeVersion6(beforeVersion6);
+        KObject source;
+        source.CreatePropertyFromType("Kind", kPropertyString)->SetString("box");
+        for (const char* name : {"Radius", "Size", "Height"})
+            source.CreatePropertyFromType(name, kPropertyDouble)->SetDouble(5);
+        Write(true, [&] { mFile->FieldWritePropertiesObject(&source); });
+
+        // The list also holds what belongs to another object.
+        Shape shape;
+        KObject attribute;
+        KArrayTemplate<KProperty*> properties;
+        for (const char* name : {"Kind", "Radius"})
+            properties.Add(shape.FindPropertyByName(name));
+        properties.Add(attribute.CreatePropertyFromType("Size", kPropertyDouble));
+        ASSERT_TRUE(mFile->ProjectOpen(GetPath("scene.oza").c_str(), false, true));
+        mFile->FieldReadPropertiesList(properties, &shape);
+        mFile->ProjectClose();
+
+        EXPECT_EQ(attribute.FindPropertyByName("Size")->AsDouble(), 5);
+        EXPECT_FALSE(shape.FindPropertyByName("Size"));
+        if (!beforeVersion6) {
+            // The destroyed one comes back, made by the file.
+            EXPECT_EQ(shape.GetPropertyCount(), 3);
+            EXPECT_EQ(shape.FindPropertyByName("Height")->AsDouble(), 5);
+            EXPECT_TRUE(shape.FindPropertyByName("Radius")->IsTemporary());
+        }
+    }
+}
+
+TEST_F(ObjectProperties, ALongListIsReadInAnyOrder) {
+    KObject source, target;
+    KArrayTemplate<KProperty*> properties;
+    for (int i = 0; i < 1000; ++i) {
+        const KString name = KString("P") + KString(i * 7919 % 1000);
+        source.CreatePropertyFromType(name, kPropertyInt)->SetInteger(i);
+        properties.Add(target.CreatePropertyFromType(KString("P") + KString(i), kPropertyInt));
+    }
+    Write(true, [&] { mFile->FieldWritePropertiesObject(&source); });
+    ASSERT_TRUE(mFile->ProjectOpen(GetPath("scene.oza").c_str(), false, true));
+    mFile->FieldReadPropertiesList(properties, nullptr);
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_EQ(properties[i * 7919 % 1000]->AsInteger(), i);
 }
 
 TEST_F(ObjectProperties, ValuesOfAnotherTypeAreConvertedOrSkipped) {

@@ -41,6 +41,20 @@ TEST_F(ChainedFile, ReadsAndWritesLikeAPlainFileAtAnyPosition) {
     EXPECT_TRUE(ReadFile("data") == expected.substr(0, expected.size() / 2));
 }
 
+TEST_F(ChainedFile, OpenedForAppendingIsWrittenAtItsEndOnly) {
+    WriteFile("data", "old");
+    KChainedFile file(0, nullptr, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(GetPath("data").c_str(), kFileAppend, false));
+    for (const char* text : {"one", "two"}) {
+        file.SetPosition(1);
+        file.Write(text, 3);
+        file.Seek(kSeekEnd, 0);
+    }
+    EXPECT_EQ(file.GetPosition(), 9);
+    file.Close();
+    EXPECT_EQ(ReadFile("data"), "oldonetwo");
+}
+
 TEST_F(ChainedFile, FormatsTextsOfAnyLengthAndReadsLines) {
     KChainedFile file(0, nullptr, KChainedFile::eClosed, true);
     ASSERT_TRUE(file.Open(GetPath("text").c_str(), kFileReadWrite, true));

@@ -2,9 +2,13 @@
 
 #include "projectfolder.h"
 
+#include <cfloat>
 #include <cstring>
 #include <functional>
+#include <random>
 #include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -13,7 +17,7 @@ namespace {
 
 /// Opens the main section of a file whose content stands in memory.
 bool OpenContent(KOza& file, std::string& content) {
-    return file.ProjectOpen(content.data(), static_cast<unsigned int>(content.size()), false, true);
+    return file.ProjectOpen(content.data(), content.size()) && file.ProjectOpenMainSection();
 }
 
 /// Reads every value of the open list in every way, and its blocks with all of theirs.
@@ -116,6 +120,144 @@ TEST_P(EachForm, ReadsBackWhatWasWritten) {
     EXPECT_TRUE(file.ProjectClose());
 }
 
+TEST_P(EachForm, EveryValueComesBackFromAmongOthers) {
+    std::mt19937 random(5);
+    const auto pick = [&](int count) {
+        return static_cast<int>(random() % static_cast<unsigned int>(count));
+    };
+    const std::string characters = "a1 '{}:,;@\n\t\r\\%\xE4";
+    const double numbers[] = {DBL_MAX, -DBL_MAX, 0.1, -1e-300, 123456789012345};
+
+    // What is written, and how it reads.
+    std::vector<std::pair<std::function<void(KOza&)>, std::function<bool(KOza&)>>> values;
+    for (int i = 0; i < 600; ++i) {
+        std::string text;
+        for (int length = pick(12); length > 0; --length)
+            text += characters[static_cast<std::size_t>(pick(static_cast<int>(characters.size())))];
+        const char character = pick(9) ? characters[static_cast<std::size_t>(pick(15))] : '\0';
+        const double number = numbers[pick(5)];
+        switch (pick(3)) {
+        case 0:
+            values.emplace_back([=](KOza& file) { file.FieldWriteC(text.c_str()); },
+                                [=](KOza& file) { return file.FieldReadC() == text; });
+            break;
+        case 1:
+            values.emplace_back([=](KOza& file) { file.FieldWriteCH(character); },
+                                [=](KOza& file) { return file.FieldReadCH() == character; });
+            break;
+        default:
+            values.emplace_back([=](KOza& file) { file.FieldWriteD(number); },
+                                [=](KOza& file) { return std::abs(file.FieldReadD() / number - 1) < 1e-14; });
+        }
+    }
+
+    KOza file;
+    ASSERT_TRUE(Create(file, GetPath("scene")));
+    for (std::size_t i = 0; i < values.size(); i += 6) {
+        const KOza::WriteField field(file, i % 4 ? "Plain" : "A: {name}");
+        for (std::size_t k = i; k < i + 6; ++k)
+            values[k].first(file);
+        if (i % 5 == 0) {
+            const KOza::WriteBlock block(file);
+            file.FieldWriteC("Inner", "}\n}");
+        }
+    }
+    ASSERT_TRUE(file.ProjectClose());
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true));
+    EXPECT_FALSE(file.IsSectionCutOff());
+    for (std::size_t i = 0; i < values.size(); i += 6) {
+        const KOza::ReadField field(file, i % 4 ? "Plain" : "A: {name}");
+        ASSERT_EQ(file.FieldReadGetCount(), 6) << i;
+        for (std::size_t k = i; k < i + 6; ++k)
+            EXPECT_TRUE(values[k].second(file)) << k;
+        const KOza::ReadBlock block(file);
+        EXPECT_STREQ(file.FieldReadC("Inner", ""), i % 5 == 0 ? "}\n}" : "");
+    }
+}
+
+TEST_F(ProjectFolder, AQuoteInAnASCIIFileIsWrittenAsAnApostropheOrRefused) {
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), false));
+    file.FieldWriteC("a \"b\" c", "a 12\" pipe\"");
+    ASSERT_TRUE(file.ProjectClose());
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true));
+    EXPECT_STREQ(file.FieldReadC("a 'b' c", ""), "a 12' pipe'");
+
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), false));
+    file.FieldWriteCH("Mark", '"');
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorInvalidData);
+    EXPECT_FALSE(file.ProjectClose());
+}
+
+TEST_P(EachForm, ScopesLeaveOnlyWhatTheyEntered) {
+    const int corners[] = {0, -1, 2147483647};
+    const KTimeSpan span(KTime(-5), KTime(7));
+    KOza file;
+    ASSERT_TRUE(Create(file, GetPath("scene")));
+    for (int i = 0; i < 3; ++i) {
+        const KOza::WriteField model(file, "Model");
+        file.FieldWriteI(i);
+        if (i == 1)
+            continue;
+        const KOza::WriteBlock content(file);
+        file.FieldWriteIn("Corners", corners, 3);
+        const KOza::WriteBlock mesh(file, "Shape", "Shape::Box", "Mesh");
+        file.FieldWriteCH("Letter", 'x');
+    }
+    file.FieldWriteT("Time", KTime(3));
+    file.FieldWriteTS("Span", span);
+    ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
+
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true));
+    const auto readLetter = [&] {
+        const KOza::ReadBlock shape(file, "Shape");
+        return shape ? file.FieldReadCH("Letter", '?') : '-';
+    };
+    std::string seen;
+    while (const KOza::ReadField model{file, "Model"}) {
+        // Whatever is read in between, the model's own values come next.
+        EXPECT_EQ(file.FieldReadT("Time").GetTicks(), 3);
+        seen += std::to_string(file.FieldReadI());
+        if (const KOza::ReadBlock content{file}) {
+            int read[4];
+            ASSERT_TRUE(file.FieldReadBegin("Corners"));
+            file.FieldReadIn(read, 4);
+            EXPECT_TRUE(std::equal(corners, corners + 3, read) && read[3] == 0);
+            seen += readLetter();
+            seen += readLetter();
+            // Blocks that were entered by hand go with the scope, and starting again does not go on forever.
+            file.FieldReadResetPosition();
+            EXPECT_TRUE(file.FieldReadBegin("Shape") && file.FieldReadBlockBegin());
+        }
+        file.FieldReadResetPosition();
+        if (seen.size() > 20)
+            break;
+    }
+    EXPECT_EQ(seen, "0x-12x-");
+    EXPECT_EQ(file.FieldReadTS("Span"), span);
+
+    // The second block stands in the third occurrence.
+    file.FieldReadResetPosition();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(KOza::ReadBlock(file, "Model"));
+    const KOza::ReadBlock none(file, "Model");
+    EXPECT_FALSE(none);
+
+    // What was entered may be gone when the scope ends.
+    const KOza::ReadBlock closed(file, "Model");
+    const KOza::ReadField again(file, "Model", 2);
+    const KOza::ReadBlock content(file);
+    EXPECT_TRUE(again && content);
+    ASSERT_TRUE(Create(file, GetPath("scene")));
+    {
+        const KOza::WriteBlock outer(file, "Outer");
+        const KOza::WriteField inner(file, "Inner");
+        file.ProjectClose();
+        ASSERT_TRUE(Create(file, GetPath("next")));
+    }
+    EXPECT_TRUE(file.ProjectClose());
+}
+
 TEST_P(EachForm, RefusesBlocksNestedTooDeeply) {
     const auto write = [&](int depth) {
         KOza file;
@@ -151,17 +293,45 @@ TEST_P(EachForm, KeepsTheOldFileUntilTheNewOneIsComplete) {
     ASSERT_TRUE(write(1000));
     chmod(path.c_str(), 0640);
     const std::string old = ReadFile("scene.oza");
-    {
-        const FullDisk disk(5000);
-        EXPECT_FALSE(write(10000));
+    for (const rlim_t size : {0, 20, 700, 5000, 9999}) {
+        {
+            const FullDisk disk(size);
+            EXPECT_FALSE(write(10000));
+        }
+        EXPECT_EQ(ReadFile("scene.oza"), old);
     }
-    EXPECT_EQ(ReadFile("scene.oza"), old);
     EXPECT_TRUE(write(2000));
     EXPECT_GT(ReadFile("scene.oza").size(), 2000u);
     EXPECT_EQ(CountFiles(), 1);
     struct stat status;
     stat(path.c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0640u);
+}
+
+TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() != 0)
+        GTEST_SKIP() << "Only root can make a folder that belongs to somebody else.";
+    const std::string path = GetPath("scene.oza");
+    struct stat before, after;
+    // Others may add files to the first folder, and nothing to the second.
+    for (const mode_t mode : {01777, 0755}) {
+        WriteFile("scene.oza", std::string(5000, 'x'));
+        chmod(path.c_str(), 0666);
+        chmod(mFolder.c_str(), mode);
+        stat(path.c_str(), &before);
+
+        ASSERT_EQ(seteuid(kNobody), 0);
+        KOza file;
+        const bool created = file.ProjectCreate(path.c_str(), true);
+        const bool saved = file.ProjectClose();
+        ASSERT_EQ(seteuid(0), 0);
+        EXPECT_TRUE(created && saved) << file.GetLastErrorString();
+        EXPECT_TRUE(file.ProjectOpen(path.c_str(), false, true));
+        stat(path.c_str(), &after);
+        EXPECT_EQ(after.st_ino, before.st_ino);
+        EXPECT_EQ(CountFiles(), 1);
+    }
 }
 
 TEST_F(ProjectFolder, WritesTheDocumentedBytes) {
@@ -264,6 +434,15 @@ TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
     }
 
     KOza file;
+    // A text may go on over lines that look like something else; an odd quote spoils only its line.
+    std::string quotes = "; OZA 6.0.0 project file\nOdd: \"say \"hi\", \"\n"
+                         "Lines: \"one\n  ; two\n}\" {\n Inner: \"x\"\n}\nOdd: \"5 \" \"\nLast: 3\n";
+    ASSERT_TRUE(OpenContent(file, quotes));
+    EXPECT_FALSE(file.IsSectionCutOff());
+    EXPECT_STREQ(file.FieldReadC("Lines", ""), "one\n  ; two\n}");
+    EXPECT_EQ(file.FieldGetInstanceCount("Odd"), 2);
+    EXPECT_EQ(file.FieldReadI("Last", 0), 3);
+
     std::string unknown = "Name: 5\n";
     EXPECT_FALSE(OpenContent(file, unknown));
     EXPECT_EQ(file.GetLastErrorID(), kOzaErrorCorrupted);
@@ -278,6 +457,54 @@ TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
         "; OZA 6.0.0 project file\nOZAHeaderExtension: {\n OZAHeaderVersion: 1003\n OZAVersion: 7000\n}\n";
     EXPECT_FALSE(OpenContent(file, tooNew));
     EXPECT_STREQ(file.GetLastErrorString(), "OZA file version 7.0.0 is not supported in this product");
+}
+
+TEST_F(ProjectFolder, DamageIsReportedWithItsPlace) {
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+    {
+        const KOza::WriteBlock model(file, "Model");
+        file.FieldWriteI("Size", 1);
+    }
+    file.FieldWriteI("Last", 1);
+    ASSERT_TRUE(file.ProjectClose());
+    const std::string complete = ReadFile("scene.oza");
+    for (const std::string name : {"Size", "Last"}) {
+        // The type letter of the value.
+        std::string content = complete;
+        const std::size_t place = content.find(name + "I");
+        content[place + 4] = '?';
+        EXPECT_EQ(OpenContent(file, content) && file.FieldReadBegin("Model") && file.FieldReadBlockBegin(),
+                  false);
+        EXPECT_EQ(file.GetLastErrorID(), kOzaErrorCorrupted);
+        EXPECT_EQ(file.GetLastErrorString(),
+                  "File is corrupted: field \"" + name + "\", byte " + std::to_string(place - 13));
+    }
+}
+
+TEST_F(ProjectFolder, NothingOfOneProjectShowsInTheNext) {
+    KOzaFileHeaderInfo info;
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("first").c_str(), true));
+    ASSERT_TRUE(file.ProjectClose());
+    ASSERT_TRUE(file.ProjectOpen(GetPath("first").c_str(), false, true, &info));
+    EXPECT_FALSE(info.Creator.IsEmpty());
+
+    std::string old = "; OZA 3.0.0 project file\nMain: 1\n";
+    ASSERT_TRUE(file.ProjectOpen(old.data(), old.size(), false, true, &info));
+    EXPECT_TRUE(info.Creator.IsEmpty());
+    EXPECT_STREQ(file.GetCreationTime(), KOza().GetCreationTime());
+
+    const char* const time = "2001-02-03 04:05:06:007";
+    file.SetCreationTime(time);
+    for (const char* expected : {time, "0000-00-00 00:00:00:000"}) {
+        ASSERT_TRUE(file.ProjectCreateDirect(GetPath("direct").c_str(), true));
+        // The section's header and footer agree whatever comes in between.
+        file.SetCreationTime("1999-09-09");
+        EXPECT_TRUE(file.ProjectClose());
+        ASSERT_TRUE(file.ProjectOpenDirect(GetPath("direct").c_str(), false, true));
+        EXPECT_STREQ(file.GetCreationTime(), expected);
+    }
 }
 
 TEST_P(EachForm, HeaderInfoComesBack) {
@@ -313,6 +540,8 @@ TEST(ASCIIFile, ReadsUnusualText) {
                           "; Not: {\n"
                           "   Text: \"a {brace\", \"\",,\"" +
                           std::string(10000, 'x') + "\"\n" +
+                          "Pair: \"left\" \"right\"\nMixed: \"left\" 5 \"right\" , x\"y\n"
+                          "Pipe: \"12\" pipe\", \"a\"\"\n"
                           "Tiny: 1e-40, 1e-310, 99999999999\nCut: {\n Last: 4";
     KOza file;
     ASSERT_TRUE(OpenContent(file, content));
@@ -328,6 +557,16 @@ TEST(ASCIIFile, ReadsUnusualText) {
     EXPECT_STREQ(file.FieldReadC(), "a {brace");
     EXPECT_STREQ(file.FieldReadC(), "");
     EXPECT_EQ(std::strlen(file.FieldReadC()), 10000u);
+    const auto readTexts = [&](const char* name) {
+        const KOza::ReadField field(file, name);
+        std::string texts;
+        while (file.FieldReadGetRemain() > 0)
+            texts = texts + file.FieldReadC() + "|";
+        return texts;
+    };
+    EXPECT_EQ(readTexts("Pair"), "left|right|");
+    EXPECT_EQ(readTexts("Mixed"), "left|5|right|x\"y|");
+    EXPECT_EQ(readTexts("Pipe"), "12|pipe\"|a|\"|");
     ASSERT_TRUE(file.FieldReadBegin("Tiny"));
     EXPECT_EQ(file.FieldReadF(), 0);
     EXPECT_EQ(file.FieldReadD(), 0);
@@ -335,6 +574,30 @@ TEST(ASCIIFile, ReadsUnusualText) {
     ASSERT_TRUE(file.FieldReadBegin("Cut") && file.FieldReadBlockBegin());
     EXPECT_EQ(file.FieldReadI("Last", 0), 4);
     EXPECT_EQ(file.FieldReadI("Not", 0), 0);
+}
+
+TEST_F(ProjectFolder, CutInsideABlockIsNoticed) {
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), false));
+    file.FieldWriteI("First", 1);
+    for (const char* name : {"Objects", "Links"}) {
+        const KOza::WriteBlock objects(file, name);
+        const KOza::WriteBlock model(file, "Model", "Model::}", "Mesh");
+        file.FieldWriteI("Size", 1);
+    }
+    ASSERT_TRUE(file.ProjectClose());
+
+    const std::string complete = ReadFile("scene.oza");
+    const std::size_t first = complete.find("Objects");
+    const std::size_t links = complete.find("Links");
+    for (std::size_t size = first; size <= complete.size(); ++size) {
+        const bool isBetween = size < complete.find('{', first) + 1 ||
+                               (size + 1 >= links && size < complete.find('{', links) + 1) ||
+                               size + 1 >= complete.size();
+        std::string content = complete.substr(0, size);
+        ASSERT_TRUE(OpenContent(file, content));
+        EXPECT_EQ(file.IsSectionCutOff(), !isBetween) << content;
+    }
 }
 
 TEST_P(EachForm, DamagedFilesAreReadWithoutHarm) {

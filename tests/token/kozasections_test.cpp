@@ -1,10 +1,15 @@
 #include "token/koza.h"
 
 #include "projectfolder.h"
+#include "token/kcrcfile.h"
 
+#include <algorithm>
+#include <functional>
+#include <random>
 #include <vector>
 
 using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
@@ -45,6 +50,7 @@ protected:
             file.ProjectCloseSection();
             values.push_back(file.ProjectOpenExtensionSection(i) ? file.FieldReadI("Extension", -1) : -2);
         }
+        EXPECT_TRUE(file.ProjectClose());
         return values;
     }
 
@@ -89,6 +95,102 @@ TEST_F(Sections, OfACreatedFileFollowEachOther) {
         EXPECT_EQ(Read(), (std::vector<int>{1, 2}));
         EXPECT_EQ(Append(3), !encrypted);
     }
+}
+
+TEST_F(Sections, OfAnEncryptedFileAreFoundBeforeItsCheckValue) {
+    for (int length = 0; length < 16; ++length) {
+        KOza file;
+        ASSERT_TRUE(file.ProjectCreateDirect(mPath.c_str(), true, true));
+        file.FieldWriteI("Main", 1);
+        file.FieldWriteC("Text", std::string(static_cast<std::size_t>(length), 'x').c_str());
+        EXPECT_TRUE(file.ProjectCloseSection());
+        ASSERT_TRUE(file.ProjectCreateExtensionSection(false));
+        file.FieldWriteI("Extension", 2);
+        ASSERT_TRUE(file.ProjectClose());
+
+        KChainedFile disk(0, nullptr, KChainedFile::eClosed, true);
+        ASSERT_TRUE(disk.Open(mPath.c_str(), "r+b"));
+        KCrcFile(0, &disk, KChainedFile::eWrite, false).Close();
+        EXPECT_TRUE(file.ProjectOpen(mPath.c_str(), true));
+        EXPECT_EQ(file.ProjectGetExtensionSectionCount(), 1);
+        EXPECT_EQ(Read(), (std::vector<int>{1, 2}));
+    }
+}
+
+/// Whatever is called when, a project that closes well reads back, and one that does not leaves the old file.
+TEST_F(Sections, SurviveEveryWritingOperationAtEveryMoment) {
+    const std::string media = GetPath("media.txt");
+    WriteFile("media.txt", "content");
+    const double numbers[] = {1, 2};
+    const int corners[] = {1, 2};
+    std::mt19937 random(3);
+    const std::function<void(KOza&)> operations[] = {
+        [](KOza& file) { file.FieldWriteBegin("Field"); },
+        [](KOza& file) { file.FieldWriteEnd(); },
+        [](KOza& file) { file.FieldWriteBlockBegin(); },
+        [](KOza& file) { file.FieldWriteBlockEnd(); },
+        [](KOza& file) { file.FieldWriteObjectBegin("Object", "Model::Cube", "Mesh"); },
+        [](KOza& file) { file.FieldWriteObjectEnd(); },
+        [](KOza& file) { file.FieldWriteCH('x'); },
+        [](KOza& file) { file.FieldWriteC("text"); },
+        [](KOza& file) { file.FieldWriteI("Number", 1); },
+        [](KOza& file) { file.FieldWriteLL(1); },
+        [](KOza& file) { file.FieldWriteF(1); },
+        [&](KOza& file) { file.FieldWriteDn("Row", numbers, 2); },
+        [&](KOza& file) { file.FieldWriteIn(corners, 2); },
+        [](KOza& file) { file.FieldWriteTS("Span", KTimeSpan()); },
+        [](KOza& file) { file.FieldWriteR("raw", 3); },
+        [](KOza& file) { file.BinaryWriteRawSize(2) && file.BinaryWriteRawBlock("ab", 2); },
+        [](KOza& file) { file.BinaryWriteRawBlock("", 0); },
+        [&](KOza& file) { file.FieldWriteEmbeddedFile(media.c_str(), media.c_str()); },
+        [](KOza& file) { file.WriteComments("comment"); },
+        [](KOza& file) { file.WritePassword("secret"); },
+        [](KOza& file) { file.SetCreationTime("2001-01-01 01:01:01:001"); },
+        [](KOza& file) { file.ProjectOpenMainSection(); },
+        [](KOza& file) { file.ProjectOpenExtensionSection(0); },
+        [](KOza& file) { file.ProjectCreateExtensionSection(false); },
+        [](KOza& file) { file.ProjectCreateExtensionSection(true); },
+        [](KOza& file) { file.ProjectRemoveLastExtensionSection(); },
+        [](KOza& file) { file.ProjectCloseSection(); },
+    };
+    const auto begin = [&](KOza& file, unsigned int way) {
+        if (way < 3) {
+            ASSERT_TRUE(file.ProjectCreate(mPath.c_str(), way > 0, way > 1));
+            file.FieldWriteI("Main", 1);
+        } else if (way < 5) {
+            ASSERT_TRUE(file.ProjectOpen(mPath.c_str(), false, way == 3));
+        }
+    };
+
+    Create();
+    int completeCount = 0;
+    for (int round = 0; round < 400; ++round) {
+        const std::string old = ReadFile("scene.oza");
+        const unsigned int way = random() % 6;
+        KOza file;
+        begin(file, way);
+        // Half of the rounds begin between two sections.
+        if (random() % 2)
+            file.ProjectCloseSection();
+        std::string steps;
+        for (unsigned int step = random() % 5; step > 0; --step) {
+            const std::size_t operation = random() % std::size(operations);
+            operations[operation](file);
+            steps += " " + std::to_string(operation);
+        }
+        const bool complete = file.ProjectClose();
+        completeCount += complete;
+        if (!complete && way < 3) {
+            ASSERT_TRUE(ReadFile("scene.oza") == old) << way << ":" << steps;
+        }
+        const std::vector<int> values = Read();
+        ASSERT_EQ(values.empty() ? 0 : values[0], 1) << way << ":" << steps;
+        ASSERT_EQ(std::count(values.begin(), values.end(), -2), 0) << way << ":" << steps;
+        // Sections would pile up.
+        if (old.size() > 5000)
+            Create();
+    }
+    EXPECT_GT(completeCount, 100);
 }
 
 TEST_F(Sections, AddedOnAFullDiskLeaveTheFileAsItWas) {
