@@ -104,7 +104,7 @@ private:
 #define K_DEFINE_CLASS(Class, Parent)                                                                        \
     constinit ::ozaplugins_200602_KBaselib::KClassDefinition Class::ClassDefinition(                         \
         Class::ClassId, #Class, &Parent::ClassDefinition);                                                   \
-    int Class::ClassId =                                                                                     \
-        ::ozaplugins_200602_KBaselib::KPlug_RegisterClassId(&Class::ClassDefinition, K_CLASS_ANY);
+    int Class::ClassId = ::ozaplugins_200602_KBaselib::KPlug_RegisterClassId(                                \
+        &Class::ClassDefinition, ::ozaplugins_200602_KBaselib::K_CLASS_ANY);
 
 } // namespace ozaplugins_200602_KBaselib

@@ -100,13 +100,6 @@ KOzaNodeProperties::KOzaNodeProperties(KOzaNode& owner) : KOzaAnimatedHandler(ow
     DeclareProperties(*this, kRows);
 }
 
-KOzaNodeProperties::~KOzaNodeProperties() {
-    DestructOnce();
-    delete mPivots[0];
-    delete mPivots[1];
-    delete mTransform;
-}
-
 KOzaNode* KOzaNodeProperties::GetKOzaNode() { return static_cast<KOzaNode*>(&mOwner); }
 
 const char* KOzaNodeProperties::RotationOrderAsString(ERotationOrder order) {
@@ -148,7 +141,7 @@ const KOzaNodeProperties::KOzaPivot& KOzaNodeProperties::ReadPivot(int set) cons
 
 KOzaNodeProperties::KOzaPivot& KOzaNodeProperties::GetPivot(int set) {
     if (!mPivots[set])
-        mPivots[set] = new KOzaPivot;
+        mPivots[set].reset(new KOzaPivot);
     return *mPivots[set];
 }
 
@@ -159,7 +152,7 @@ const KKVTransform& KOzaNodeProperties::ReadTransform() const {
 
 KKVTransform& KOzaNodeProperties::GetTransform() {
     if (!mTransform)
-        mTransform = new KKVTransform;
+        mTransform.reset(new KKVTransform);
     return *mTransform;
 }
 
@@ -174,10 +167,8 @@ void KOzaNodeProperties::CopyPivotsFrom(const KOzaNodeProperties& source) {
 
 void KOzaNodeProperties::ResetPivots() {
     SetInitialValues(*this, kPivotRows);
-    for (KOzaPivot*& pivot : mPivots) {
-        delete pivot;
-        pivot = nullptr;
-    }
+    for (std::unique_ptr<KOzaPivot>& pivot : mPivots)
+        pivot.reset();
     if (!mTransform)
         return;
     KKVTransform transform;

@@ -5,6 +5,8 @@
 #include "ozafilesdk/nodes/kkvtransform.h"
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 
+#include <memory>
+
 namespace ozaplugins_200602 {
 
 class KOzaNode;
@@ -39,7 +41,6 @@ public:
     };
 
     explicit KOzaNodeProperties(KOzaNode& owner);
-    ~KOzaNodeProperties() override;
 
     KOzaNode* GetKOzaNode();
     bool PlugNotify(ozaplugins_200602_KBaselib::KPlugCallstack* callstack,
@@ -139,8 +140,8 @@ public:
     void ResetPivots();
 
 private:
-    KOzaPivot* mPivots[2] = {nullptr, nullptr};
-    KKVTransform* mTransform = nullptr;
+    std::unique_ptr<KOzaPivot> mPivots[2];
+    std::unique_ptr<KKVTransform> mTransform;
 };
 
 /// Exact, w included.

@@ -22,6 +22,8 @@ KOzaObject::KOzaObject(KOzaSdkManager& manager, const char* name)
     : mName(name), mManager(&manager), mUserProperties(*this) {}
 
 KOzaObject::~KOzaObject() {
+    // Those who point at it may still ask for its name.
+    TellReferrers();
     KOzaNameIndex::ObjectDestroyed(*this);
     mManager->ForgetPropertySource(*this);
 }

@@ -5,9 +5,7 @@
 
 namespace ozaplugins_200602 {
 
-using ozaplugins_200602_KBaselib::KPlugWatch;
-using ozaplugins_200602_KBaselib::kPropertyFlagAnimated;
-using ozaplugins_200602_KBaselib::kPropertyType;
+using namespace ozaplugins_200602_KBaselib;
 
 K_DEFINE_CLASS(KOzaPropertyHandler, KObject)
 
@@ -24,7 +22,7 @@ KProperty* KOzaPropertyHandler::CreatePropertyFromType(const char* name, kProper
 bool KOzaPropertyHandler::CreateKProperty(KOzaUserProperty* property) {
     if (!property || property->GetKProperty())
         return false;
-    KDataType* dataType = ozaplugins_200602_KBaselib::KDataTypeGet(
+    KDataType* dataType = KDataTypeGet(
         KOzaUserProperty::GetPropertyTypeName(property->GetPropertyType()));
     if (!dataType)
         return false;

@@ -13,13 +13,10 @@ class KOzaUserProperty;
 /// through which the object is connected to others. The object makes it and destroys it with itself.
 ///
 /// Each kind of object has its own class of handler, declared with K_DECLARE_CLASS, whose identifier filters
-/// connections. Its destructor begins with DestructOnce().
+/// connections.
 class KOzaPropertyHandler : public KObject {
     K_DECLARE_CLASS(KOzaPropertyHandler, KObject)
 public:
-    KOzaPropertyHandler() = default;
-    ~KOzaPropertyHandler() override { DestructOnce(); }
-
     /// Unlike an object's, the new property may be animatable.
     KProperty* CreatePropertyFromType(const char* name, ozaplugins_200602_KBaselib::kPropertyType type,
                                       KDataType* dataType = nullptr, bool animatable = false,
