@@ -191,12 +191,11 @@ private:
     }
 };
 
-/// Deletes what the items point to, from the last to the first, and releases the storage.
+/// Deletes what the items point to, from the last to the first, and releases the storage. A destructor may
+/// take other items out of the array.
 template <typename T> void DeleteAndClear(KArrayTemplate<T*>& array) {
-    for (int i = array.GetCount() - 1; i >= 0; --i) {
-        delete array[i];
-        array[i] = nullptr;
-    }
+    while (array.GetCount() > 0)
+        delete array.RemoveLast();
     array.Clear();
 }
 

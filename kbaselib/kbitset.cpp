@@ -1,20 +1,19 @@
 #include "kbaselib/kbitset.h"
 
+#include "kbaselib/karray.h"
 #include "kbaselib/kpool.h"
 #include "kbaselib/kstring.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdio>
-#include <cstring>
 #include <limits>
+#include <new>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
 namespace {
-
-// A segment takes in what lies up to this many units away: a gap of 256 bits costs less than another segment.
-constexpr int kSegmentDistanceInUnits = 256 / 32 + 1;
 
 /// Null when no memory is left for a pool.
 KMemoryReusePool* GetPool() {
@@ -47,122 +46,109 @@ bool PrintBit(int, bool isSet, void* data) {
 
 // Segments.
 
-KBitSet::KXRange KBitSet::KXRange::GetSurroundings() const {
-    return {std::max(First - kSegmentDistanceInUnits, 0), Count + 2 * kSegmentDistanceInUnits};
+int KBitSet::KBitSegment::CountBits() const {
+    int count = 0;
+    for (const Unit unit : Units)
+        count += std::popcount(unit);
+    return count;
 }
 
-KBitSet::KXRange KBitSet::KXRange::GetUnion(const KXRange& other) const {
-    const int first = std::min(First, other.First);
-    return {first, std::max(GetEnd(), other.GetEnd()) - first};
+int KBitSet::FindSegmentIndex(int index) const {
+    return mSegments.FindIndex([index](const KBitSegment* segment) { return segment->Index < index; });
 }
 
-KBitSet::KBitSegment* KBitSet::CreateSegment(const KXRange& range) {
+KBitSet::KBitSegment* KBitSet::FindSegment(int index) const {
+    KBitSegment* segment = mSegments.GetAt(FindSegmentIndex(index));
+    return segment && segment->Index == index ? segment : nullptr;
+}
+
+/// Makes the segment if need be; null when no memory is left.
+KBitSet::KBitSegment* KBitSet::GuarantySegment(int index) {
+    if (KBitSegment* segment = FindSegment(index))
+        return segment;
+
     KMemoryReusePool::KXAllocStd allocator;
     KMemoryReusePool* pool = GetPool();
-    const std::size_t unitBytes = range.Count * sizeof(Unit);
-    void* block = pool ? pool->Alloc(allocator, sizeof(KBitSegment) + unitBytes) : nullptr;
+    void* block = pool ? pool->Alloc(allocator, sizeof(KBitSegment)) : nullptr;
     if (!block)
         return nullptr;
-
-    auto* segment = static_cast<KBitSegment*>(block);
-    segment->Range = range;
-    std::memset(segment->GetUnits(), 0, unitBytes);
+    auto* segment = new (block) KBitSegment(index);
+    mSegments.InsertAt(FindSegmentIndex(index), segment);
     return segment;
 }
 
 void KBitSet::DestroySegment(KBitSegment* segment) {
     KMemoryReusePool::KXAllocStd allocator;
-    if (KMemoryReusePool* pool = GetPool())
+    if (KMemoryReusePool* pool = GetGlobalBitVectorPool())
         pool->Free(allocator, segment);
+    else
+        KMemoryReusePool::FreeWithoutPool(allocator, segment);
 }
 
-KBitSet::KBitSegment* KBitSet::FindSegment(const KXRange& range) const {
-    const auto endsBefore = [](const KBitSegment* segment, int unit) {
-        return segment->Range.GetEnd() <= unit;
-    };
-    KBitSegment** found = std::lower_bound(mSegments.begin(), mSegments.end(), range.First, endsBefore);
-    return found != mSegments.end() && (*found)->Range.Contains(range) ? *found : nullptr;
-}
-
-/// The segment that holds all units of the range, made or extended for it if need be; null when no memory is
-/// left.
-KBitSet::KBitSegment* KBitSet::GuarantySegment(const KXRange& range) {
-    if (KBitSegment* segment = FindSegment(range))
-        return segment;
-
-    // Find the segments near the range. Each one makes it longer, and may bring in the next.
-    int first = 0;
-    while (first < mSegments.GetCount() && mSegments[first]->Range.GetEnd() <= range.GetSurroundings().First)
-        ++first;
-    int end = first;
-    KXRange joined = range;
-    while (end < mSegments.GetCount() && joined.GetSurroundings().Overlaps(mSegments[end]->Range))
-        joined = joined.GetUnion(mSegments[end++]->Range);
-
-    // Put one segment in their place.
-    KBitSegment* segment = CreateSegment(joined);
-    if (!segment || mSegments.InsertAt(first, segment) < 0) {
-        if (segment)
-            DestroySegment(segment);
-        return nullptr;
+/// Notes whether the segment is full now, and destroys it when it is empty.
+void KBitSet::SegmentChanged(KBitSegment* segment) {
+    const int count = segment->CountBits();
+    if (count == kBitsInSegment) {
+        if (!mFullSegments)
+            mFullSegments = new KBitSet;
+        if (mFullSegments)
+            mFullSegments->SetBit(segment->Index);
+        return;
     }
-    for (; end > first; --end) {
-        KBitSegment* old = mSegments.RemoveAt(first + 1);
-        std::copy_n(old->GetUnits(), old->Range.Count, &segment->GetUnit(old->Range.First));
-        DestroySegment(old);
+    if (mFullSegments)
+        mFullSegments->UnsetBit(segment->Index);
+    if (count == 0) {
+        mSegments.Remove(segment);
+        DestroySegment(segment);
     }
-    return segment;
 }
 
 // Bits.
 
-void KBitSet::SetBit(int bit) {
-    if (bit < 0)
-        return;
-    const int unit = bit / kBitsInUnit;
-    if (KBitSegment* segment = GuarantySegment({unit, 1}))
-        segment->GetUnit(unit) |= Unit(1) << bit % kBitsInUnit;
-    mCountOfSetBits = -1;
+bool KBitSet::SetBit(int bit) {
+    KBitSegment* segment = bit >= 0 ? GuarantySegment(bit / kBitsInSegment) : nullptr;
+    if (!segment)
+        return false;
+
+    Unit& unit = segment->GetUnit(bit);
+    const Unit mask = Unit(1) << bit % kBitsInUnit;
+    if (unit & mask)
+        return true;
+    unit |= mask;
+    ++mCountOfSetBits;
+    mEnd = std::max(mEnd, (std::int64_t(bit) / kBitsInUnit + 1) * kBitsInUnit);
+    SegmentChanged(segment);
+    return true;
 }
 
 void KBitSet::UnsetBit(int bit) {
-    const int unit = bit >> kUnitPowerOf2;
-    if (KBitSegment* segment = FindSegment({unit, 1})) {
-        segment->GetUnit(unit) &= ~(Unit(1) << bit % kBitsInUnit);
-        mCountOfSetBits = -1;
-    }
+    KBitSegment* segment = bit >= 0 ? FindSegment(bit / kBitsInSegment) : nullptr;
+    const Unit mask = Unit(1) << (bit & (kBitsInUnit - 1));
+    if (!segment || !(segment->GetUnit(bit) & mask))
+        return;
+    segment->GetUnit(bit) &= ~mask;
+    --mCountOfSetBits;
+    SegmentChanged(segment);
 }
 
 void KBitSet::Clear() {
-    for (KBitSegment* segment : mSegments)
-        DestroySegment(segment);
-    mSegments.Clear();
-    mCountOfSetBits = -1;
-}
-
-int KBitSet::GetCountOfSetBits() const {
-    if (mCountOfSetBits < 0) {
-        mCountOfSetBits = 0;
-        for (KBitSegment* segment : mSegments) {
-            for (int i = 0; i < segment->Range.Count; ++i)
-                mCountOfSetBits += std::popcount(segment->GetUnits()[i]);
-        }
-    }
-    return mCountOfSetBits;
+    mSegments.Clear(DestroySegment);
+    delete std::exchange(mFullSegments, nullptr);
+    mCountOfSetBits = 0;
+    mEnd = 0;
 }
 
 int KBitSet::GetFirstUnsetBit() const {
-    constexpr Unit kAllBits = ~Unit(0);
-    int unit = 0;
-    for (KBitSegment* segment : mSegments) {
-        if (segment->Range.First > unit)
-            break;
-        while (unit < segment->Range.GetEnd() && segment->GetUnit(unit) == kAllBits)
-            ++unit;
-        if (unit < segment->Range.GetEnd())
-            return unit * kBitsInUnit + std::countr_one(segment->GetUnit(unit));
-    }
-    return unit * kBitsInUnit;
+    // A full segment is missing among the full ones when there was no memory to note it.
+    int index = mFullSegments ? mFullSegments->GetFirstUnsetBit() : 0;
+    KBitSegment* segment = FindSegment(index);
+    while (segment && segment->CountBits() == kBitsInSegment)
+        segment = FindSegment(++index);
+
+    int bit = index * kBitsInSegment;
+    while (segment && segment->GetUnit(bit) == ~Unit(0))
+        bit += kBitsInUnit;
+    return segment ? bit + std::countr_one(segment->GetUnit(bit)) : bit;
 }
 
 // Set operations.
@@ -184,18 +170,23 @@ void KBitSet::ApplyOp(kBitwiseOperation operation, const KBitSet& other) {
 
     // What only the other set covers matters to the operations that add bits.
     if (operation == kBitwiseOr || operation == kBitwiseXor) {
-        for (const KBitSegment* segment : other.mSegments)
-            GuarantySegment(segment->Range);
+        for (KBitSegment* others = other.mSegments.GetAt(0); others; others = mSegments.GetNext(others))
+            GuarantySegment(others->Index);
+        mEnd = std::max(mEnd, other.mEnd);
     }
 
-    for (KBitSegment* segment : mSegments) {
-        for (int unit = segment->Range.First; unit < segment->Range.GetEnd(); ++unit) {
-            KBitSegment* others = other.FindSegment({unit, 1});
-            segment->GetUnit(unit) = apply(segment->GetUnit(unit), others ? others->GetUnit(unit) : 0);
-        }
+    // With itself, a set must not lose a segment before it was looked at.
+    for (KBitSegment* segment = mSegments.GetAt(0); segment;) {
+        KBitSegment* next = mSegments.GetNext(segment);
+        const KBitSegment* others = other.FindSegment(segment->Index);
+        mCountOfSetBits -= segment->CountBits();
+        for (int i = 0; i < kUnitsInSegment; ++i)
+            segment->Units[i] = apply(segment->Units[i], others ? others->Units[i] : 0);
+        mCountOfSetBits += segment->CountBits();
+        SegmentChanged(segment);
+        segment = next;
     }
-    mCountOfSetBits = -1;
-    if (GetCountOfSetBits() == 0)
+    if (mCountOfSetBits == 0)
         Clear();
 }
 
@@ -203,22 +194,27 @@ void KBitSet::ApplyOp(kBitwiseOperation operation, const KBitSet& other) {
 
 bool KBitSet::ForEachBit(BitCallback callback, void* data, const int* from, const int* to,
                          const bool* filter) const {
+    const bool onlySet = filter && *filter;
+    const std::int64_t end =
+        to ? std::min(mEnd, (std::int64_t(*to >> kUnitPowerOf2) + 1) * kBitsInUnit) : mEnd;
     std::int64_t bit = from ? std::max(*from, 0) : 0;
-    const std::int64_t end = to ? (std::int64_t(*to >> kUnitPowerOf2) + 1) * kBitsInUnit
-                                : std::numeric_limits<std::int64_t>::max();
 
-    for (KBitSegment* segment : mSegments) {
-        if (filter && *filter)
-            bit = std::max(bit, segment->GetFirstBit());
-        for (; bit < std::min(end, segment->GetEndBit()); ++bit) {
-            const int unit = static_cast<int>(bit / kBitsInUnit);
-            const bool isSet =
-                bit >= segment->GetFirstBit() && segment->GetUnit(unit) >> bit % kBitsInUnit & 1;
-            if ((!filter || *filter == isSet) && !callback(static_cast<int>(bit), isSet, data))
-                return false;
-        }
-        if (to && bit >= *to)
+    KBitSegment* segment = mSegments.GetAt(FindSegmentIndex(static_cast<int>(bit / kBitsInSegment)));
+    for (; bit < end; ++bit) {
+        if (segment && segment->Index < bit / kBitsInSegment)
+            segment = mSegments.GetNext(segment);
+
+        // Between two segments, all bits are clear.
+        if (onlySet && !segment)
             break;
+        if (onlySet)
+            bit = std::max(bit, std::int64_t(segment->Index) * kBitsInSegment);
+
+        const int shown = static_cast<int>(bit);
+        const bool isSet = segment && segment->Index == bit / kBitsInSegment &&
+                           segment->GetUnit(shown) >> shown % kBitsInUnit & 1;
+        if (bit < end && (!filter || *filter == isSet) && !callback(shown, isSet, data))
+            return false;
     }
     return true;
 }
@@ -245,9 +241,9 @@ bool KBitSet::ForEachBit_PrintBit(void* data, const int* from, const int* to, co
 }
 
 void KBitSet::PrintStatistics(KString& text) const {
-    std::size_t bytes = sizeof(KBitSet) + mSegments.GetCount() * sizeof(KBitSegment*);
-    for (const KBitSegment* segment : mSegments)
-        bytes += sizeof(KBitSegment) + segment->Range.Count * sizeof(Unit);
+    std::size_t bytes = 0;
+    for (const KBitSet* set = this; set; set = set->mFullSegments)
+        bytes += sizeof(KBitSet) + set->mSegments.GetCount() * sizeof(KBitSegment);
 
     char statistics[128];
     std::snprintf(

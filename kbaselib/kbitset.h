@@ -1,7 +1,9 @@
 #pragma once
 
-#include "kbaselib/karray.h"
+#include "kbaselib/kalloc.h"
+#include "kbaselib/ksequence.h"
 
+#include <cstddef>
 #include <cstdint>
 
 namespace ozaplugins_200602_KBaselib {
@@ -12,21 +14,23 @@ enum kBitwiseOperation : int { kBitwiseAnd = 0, kBitwiseAndNot = 1, kBitwiseOr =
 
 /// A set of non-negative integers, each held as one bit.
 ///
-/// The bits lie in segments, so that a set whose members are far apart stays small. A new member extends a
-/// segment that is near, and begins one of its own elsewhere.
+/// The bits lie in segments of 256, of which only those with members exist: a set whose members are far apart
+/// stays small. All single questions and changes cost a logarithm.
 class KBitSet {
 public:
+    K_SDK_ALLOCATED
+
     KBitSet() = default;
     KBitSet(const KBitSet&) = delete;
     KBitSet& operator=(const KBitSet&) = delete;
     ~KBitSet() { Clear(); }
 
-    /// Negative bits are ignored.
-    void SetBit(int bit);
+    /// False for a negative bit, or when no memory is left.
+    bool SetBit(int bit);
     void UnsetBit(int bit);
     void Clear();
 
-    int GetCountOfSetBits() const;
+    int GetCountOfSetBits() const { return mCountOfSetBits; }
 
     /// The lowest number that is not in the set.
     int GetFirstUnsetBit() const;
@@ -39,9 +43,9 @@ public:
     void Xor(const KBitSet& other) { ApplyOp(kBitwiseXor, other); }
     void ApplyOp(kBitwiseOperation operation, const KBitSet& other);
 
-    // Walks over the bits up to the end of the last segment. They begin at from, at 0 without it; end behind
-    // the 32 bits in which to lies; and see only set or only clear bits when there is a filter. The answer is
-    // false when the walk stopped at a bit and true when it ran out.
+    // Walks over the bits. They begin at from, at 0 without it; end behind the 32 bits in which to lies, and
+    // behind those of the highest bit that was ever set; and see only set or only clear bits when there is a
+    // filter. The answer is false when the walk stopped at a bit and true when it ran out.
 
     /// Stops at the first bit seen and writes its index, or -1.
     bool ForEachBit_FindNextSetBit(int& bit, void* data, const int* from, const int* to,
@@ -63,43 +67,34 @@ private:
 
     static constexpr int kUnitPowerOf2 = 5;
     static constexpr int kBitsInUnit = 1 << kUnitPowerOf2;
+    static constexpr int kUnitsInSegment = 8;
+    static constexpr int kBitsInSegment = kUnitsInSegment * kBitsInUnit;
 
-    /// A run of units.
-    struct KXRange {
-        int First;
-        int Count;
+    struct KBitSegment : KSequencePlace {
+        explicit KBitSegment(int index) : Index(index) {}
 
-        int GetEnd() const { return First + Count; }
-        bool Overlaps(const KXRange& other) const { return First < other.GetEnd() && other.First < GetEnd(); }
-        bool Contains(const KXRange& other) const {
-            return First <= other.First && other.GetEnd() <= GetEnd();
-        }
-        KXRange GetSurroundings() const;
-        KXRange GetUnion(const KXRange& other) const;
+        Unit& GetUnit(int bit) { return Units[bit % kBitsInSegment / kBitsInUnit]; }
+        int CountBits() const;
+
+        /// The first bit is the index times the bits in a segment.
+        int Index;
+        Unit Units[kUnitsInSegment] = {};
     };
 
-    /// The units follow their range in the same block.
-    struct KBitSegment {
-        KXRange Range;
-
-        Unit* GetUnits() { return reinterpret_cast<Unit*>(this + 1); }
-        Unit& GetUnit(int unit) { return GetUnits()[unit - Range.First]; }
-        std::int64_t GetFirstBit() const { return std::int64_t(Range.First) * kBitsInUnit; }
-        std::int64_t GetEndBit() const { return std::int64_t(Range.GetEnd()) * kBitsInUnit; }
-    };
-
-    static KBitSegment* CreateSegment(const KXRange& range);
+    int FindSegmentIndex(int index) const;
+    KBitSegment* FindSegment(int index) const;
+    KBitSegment* GuarantySegment(int index);
+    void SegmentChanged(KBitSegment* segment);
     static void DestroySegment(KBitSegment* segment);
-    KBitSegment* FindSegment(const KXRange& range) const;
-    KBitSegment* GuarantySegment(const KXRange& range);
     bool ForEachBit(BitCallback callback, void* data, const int* from, const int* to,
                     const bool* filter) const;
 
-    /// In ascending order, and never overlapping.
-    KArrayTemplate<KBitSegment*> mSegments;
-
-    /// -1 when it has to be counted.
-    mutable int mCountOfSetBits = -1;
+    KSequence<KBitSegment> mSegments;
+    /// The indexes of the segments that have all their bits; null while there are none.
+    KBitSet* mFullSegments = nullptr;
+    int mCountOfSetBits = 0;
+    /// Where the 32 bits of the highest bit end that was ever set.
+    std::int64_t mEnd = 0;
 };
 
 } // namespace ozaplugins_200602_KBaselib

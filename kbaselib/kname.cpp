@@ -1,8 +1,6 @@
 #include "kbaselib/kname.h"
 
-#include "kbaselib/knumbertext.h"
-
-#include <algorithm>
+#include <climits>
 #include <cstring>
 #include <functional>
 
@@ -84,57 +82,154 @@ bool KNumberRenamingStrategy::Rename(KName& name) {
     return true;
 }
 
+// The numbers of names.
+
+/// Where the run stands that holds the number, or that would follow it.
+int KNameNumbers::FindRunIndex(const char* stem, int number) const {
+    return mRuns.FindIndex([&](const Run* run) {
+        return run->Stem == stem ? run->End <= number : std::less<>()(run->Stem, stem);
+    });
+}
+
+std::int64_t KNameNumbers::SkipTaken(const char* stem, std::int64_t number) const {
+    const KCharPtrSet::Pair* known = number < INT_MAX ? mStems.FindEqual(stem) : nullptr;
+    if (!known)
+        return number;
+    const int wanted = static_cast<int>(number);
+    const Run* run = mRuns.GetAt(FindRunIndex(known->Key, wanted));
+    return run && run->Has(known->Key, wanted) ? run->End : number;
+}
+
+/// The number is not in a run yet.
+void KNameNumbers::SetTaken(const char* stem, std::int64_t number) {
+    // Behind larger numbers, rows go on without help.
+    if (number >= INT_MAX || (!mStems.FindEqual(stem) && !mStems.Add(stem, 0)))
+        return;
+    stem = mStems.FindEqual(stem)->Key;
+    const int taken = static_cast<int>(number);
+    const int index = FindRunIndex(stem, taken);
+    Run* before = mRuns.GetAt(index - 1);
+    Run* after = mRuns.GetAt(index);
+    const bool joinsBefore = before && before->Stem == stem && before->End == taken;
+    const bool joinsAfter = after && after->Stem == stem && after->First == taken + 1;
+
+    if (joinsBefore && joinsAfter) {
+        before->End = after->End;
+        RemoveRun(after);
+    } else if (joinsBefore) {
+        ++before->End;
+    } else if (joinsAfter) {
+        --after->First;
+    } else {
+        AddRun(index, stem, taken, taken + 1);
+    }
+}
+
+void KNameNumbers::SetFree(const char* stem, int number) {
+    const KCharPtrSet::Pair* known = mStems.FindEqual(stem);
+    const int index = known ? FindRunIndex(known->Key, number) : -1;
+    Run* run = mRuns.GetAt(index);
+    if (!run || !run->Has(known->Key, number))
+        return;
+
+    if (run->End - run->First == 1) {
+        RemoveRun(run);
+    } else if (run->First == number) {
+        ++run->First;
+    } else {
+        // What lies behind the gap is forgotten when there is no memory for it, and found again when needed.
+        if (number + 1 < run->End)
+            AddRun(index + 1, run->Stem, number + 1, run->End);
+        run->End = number;
+    }
+}
+
+bool KNameNumbers::AddRun(int index, const char* stem, int first, int end) {
+    auto* run = new Run(stem, first, end);
+    if (!run)
+        return false;
+    mRuns.InsertAt(index, run);
+    ++mStems.FindEqual(stem)->Value;
+    return true;
+}
+
+void KNameNumbers::RemoveRun(Run* run) {
+    KCharPtrSet::Pair* stem = mStems.FindEqual(run->Stem);
+    if (stem->Value == 1)
+        mStems.Remove(run->Stem);
+    else
+        --stem->Value;
+    mRuns.Remove(run);
+    delete run;
+}
+
+void KNameNumbers::Release(const char* name) {
+    if (mStems.GetCount() == 0)
+        return;
+
+    // A number may begin with the first digit at the end or, behind an extension like ".mp3", with the
+    // second. One with a 0 in front is not of a row: "x08" does not take "x8".
+    const int length = static_cast<int>(std::strlen(name));
+    int start = length;
+    while (start > 0 && name[start - 1] >= '0' && name[start - 1] <= '9')
+        --start;
+    for (int i = start; i < length && i <= start + 1; ++i) {
+        int number;
+        if (name[i] != '0' && kFindTrailingNumber(name + i, length - i, number) == 0)
+            SetFree(KString(name, i), number);
+    }
+}
+
+void KNameNumbers::Clear() {
+    mRuns.Clear([](Run* run) { delete run; });
+    mStems.Clear();
+}
+
 // Objects by name.
 
-KUniqueNameObjectList::KUniqueNameObjectList(int, int growBy) : mSlots(growBy), mSlotsByName(growBy) {
-    // "clip.mp3" and "clip.MP3" are one name, but only the second ends in a number.
-    mNextNumbers.SetCaseSensitive(true);
-}
+KUniqueNameObjectList::KUniqueNameObjectList(int, int growBy) : mSlots(growBy), mSlotsByName(growBy) {}
 
 const char* KUniqueNameObjectList::AddObject(const char* name, const void* object) {
     return name && *name ? AddSlot(MakeUnique(TrimName(name)), object) : nullptr;
 }
 
 KString KUniqueNameObjectList::MakeUnique(const KString& name) {
-    if (!mSlotsByName.FindEqual(name))
+    const auto isTaken = [this](const char* text) { return mSlotsByName.FindEqual(text) != nullptr; };
+    if (!isTaken(name))
         return name;
-
     int number;
     const int numberStart = FindEndNumber(name, number);
-    const KString stem = numberStart < name.GetLen() ? name.Left(numberStart) : name + ' ';
-
-    // What was tried for this name before is still taken.
-    KCharPtrSet::Pair* known = mNextNumbers.FindEqual(name);
-    std::uintptr_t next = known ? known->Value : static_cast<std::uintptr_t>(number) + 1;
-    KString unique;
-    do {
-        unique = stem + KNumberText::Integer(next++).ToChars();
-    } while (mSlotsByName.FindEqual(unique));
-
-    if (known)
-        known->Value = next;
-    else
-        mNextNumbers.Add(name, next);
-    return unique;
+    return mNumbers.FindFreeName(name, numberStart, number, isTaken);
 }
 
 const char* KUniqueNameObjectList::AddSlot(const KString& name, const void* object) {
     const int slot = name.IsOK() ? TakeSlot() : -1;
-    if (slot < 0 || !mSlotsByName.Add(name, slot + 1))
+    if (slot < 0)
         return nullptr;
+    if (!mSlotsByName.Add(name, slot + 1)) {
+        FreeSlot(slot);
+        return nullptr;
+    }
     mSlots[slot] = {mSlotsByName.FindEqual(name)->Key, object};
     return mSlots[slot].Name;
 }
 
+/// The lowest free slot, or -1 when no memory is left.
 int KUniqueNameObjectList::TakeSlot() {
-    if (mFreeSlots.GetCount() > 0) {
-        std::pop_heap(mFreeSlots.begin(), mFreeSlots.end(), std::greater<>());
-        const int slot = mFreeSlots.RemoveLast();
-        if (slot < mSlots.GetCount())
-            return slot;
-        mFreeSlots.Empty();
-    }
-    return mSlots.Add({nullptr, nullptr});
+    const int slot = mUsedSlots.GetFirstUnsetBit();
+    if (slot == mSlots.GetCount() && mSlots.Add({nullptr, nullptr}) < 0)
+        return -1;
+    if (mUsedSlots.SetBit(slot))
+        return slot;
+    FreeSlot(slot);
+    return -1;
+}
+
+void KUniqueNameObjectList::FreeSlot(int slot) {
+    mUsedSlots.UnsetBit(slot);
+    mSlots[slot] = {nullptr, nullptr};
+    while (mSlots.GetCount() > 0 && !mSlots.GetLast().Name)
+        mSlots.RemoveLast();
 }
 
 int KUniqueNameObjectList::RemoveObject(const char* name, const void*) {
@@ -142,15 +237,11 @@ int KUniqueNameObjectList::RemoveObject(const char* name, const void*) {
     if (!found)
         return -1;
 
+    // The name given may be the one that goes.
     const int slot = static_cast<int>(found->Value) - 1;
+    mNumbers.Release(name);
     mSlotsByName.Remove(name);
-    mNextNumbers.Clear();
-
-    mSlots[slot] = {nullptr, nullptr};
-    if (mFreeSlots.Add(slot) >= 0)
-        std::push_heap(mFreeSlots.begin(), mFreeSlots.end(), std::greater<>());
-    while (mSlots.GetCount() > 0 && !mSlots.GetLast().Name)
-        mSlots.RemoveLast();
+    FreeSlot(slot);
     return mSlots.GetCount();
 }
 
@@ -175,9 +266,9 @@ const char* KUniqueNameObjectList::GetNameByObject(const void* object) const {
 
 void KUniqueNameObjectList::ClearObject() {
     mSlots.Clear();
-    mFreeSlots.Clear();
+    mUsedSlots.Clear();
     mSlotsByName.Clear();
-    mNextNumbers.Clear();
+    mNumbers.Clear();
 }
 
 } // namespace ozaplugins_200602_KBaselib

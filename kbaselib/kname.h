@@ -1,8 +1,13 @@
 #pragma once
 
 #include "kbaselib/karray.h"
+#include "kbaselib/kbitset.h"
+#include "kbaselib/knumbertext.h"
+#include "kbaselib/ksequence.h"
 #include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
+
+#include <cstdint>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -71,6 +76,72 @@ private:
     KCharPtrSet mUseCounts;
 };
 
+/// Finds the next free name of a row such as "Joint", "Joint 1", "Joint 2".
+///
+/// It does not hold the names: their owner answers whether one is taken, and tells of each that no longer is.
+/// What it keeps are the numbers that it has met behind a text, so that the hundred thousandth equal name
+/// costs hardly more than the second.
+class KNameNumbers {
+public:
+    K_SDK_ALLOCATED
+
+    explicit KNameNumbers(bool caseSensitive) { mStems.SetCaseSensitive(caseSensitive); }
+    ~KNameNumbers() { Clear(); }
+    KNameNumbers(const KNameNumbers&) = delete;
+    KNameNumbers& operator=(const KNameNumbers&) = delete;
+
+    /// A taken name with the next free number: "Joint" becomes "Joint 1", "Joint09" becomes "Joint10".
+    template <typename IsTaken> KString FindFreeName(const KString& name, IsTaken isTaken) {
+        int number;
+        const int start = kFindTrailingNumber(name, name.GetLen(), number);
+        return FindFreeName(name, start, number, isTaken);
+    }
+
+    /// The same for a caller that knows where the name's number starts, at its end when it has none.
+    template <typename IsTaken>
+    KString FindFreeName(const KString& name, int numberStart, int number, IsTaken isTaken) {
+        const KString stem = numberStart < name.GetLen() ? name.Left(numberStart) : name + ' ';
+        for (std::int64_t next = number + 1; /**/; ++next) {
+            next = SkipTaken(stem, next);
+            const KString unique = stem + KNumberText::Integer(next).ToChars();
+            if (!unique.IsOK() || !isTaken(unique.ToChars()))
+                return unique;
+            SetTaken(stem, next);
+        }
+    }
+
+    /// To be called for every name that is no longer taken.
+    void Release(const char* name);
+    void Clear();
+
+private:
+    /// Numbers that are taken without a gap.
+    struct Run : KSequencePlace {
+        K_SDK_ALLOCATED
+
+        Run(const char* stem, int first, int end) : Stem(stem), First(first), End(end) {}
+        bool Has(const char* stem, int number) const {
+            return Stem == stem && First <= number && number < End;
+        }
+
+        const char* Stem;
+        int First;
+        int End;
+    };
+
+    int FindRunIndex(const char* stem, int number) const;
+    std::int64_t SkipTaken(const char* stem, std::int64_t number) const;
+    void SetTaken(const char* stem, std::int64_t number);
+    void SetFree(const char* stem, int number);
+    bool AddRun(int index, const char* stem, int first, int end);
+    void RemoveRun(Run* run);
+
+    /// The value is the number of runs.
+    KCharPtrSet mStems;
+    /// By stem, which is the address of its key, and number.
+    KSequence<Run> mRuns;
+};
+
 /// Objects by name. Every object gets a name of its own when it is added; names that differ only in case are
 /// the same.
 ///
@@ -114,18 +185,15 @@ private:
     KString MakeUnique(const KString& name);
     const char* AddSlot(const KString& name, const void* object);
     int TakeSlot();
+    void FreeSlot(int slot);
 
     KArrayTemplate<Slot> mSlots;
-
-    // A heap with the lowest slot first. It may also hold slots that are beyond the highest one in use by
-    // now.
-    KArrayTemplate<int> mFreeSlots;
+    KBitSet mUsedSlots;
 
     // The values are slots + 1.
     KCharPtrSet mSlotsByName;
 
-    // For each name that came again, the number to try next. Only valid while no name is removed.
-    KCharPtrSet mNextNumbers;
+    KNameNumbers mNumbers{false};
 };
 
 } // namespace ozaplugins_200602_KBaselib

@@ -42,7 +42,13 @@ void SetGlobalBitVectorPool(KMemoryReusePool* pool) { gBitVectorPool = pool; }
 bool KMemoryReusePool::InitAll() {
     if (!GlobalMemoryReusePools)
         GlobalMemoryReusePools = new KArrayTemplate<KMemoryReusePool*>;
-    return GetDefault() || Create(0x20000, 2, 0, 0);
+    if (!GetDefault() && !Create(0x20000, 2, 0, 0))
+        return false;
+
+    // Bit sets may have needed their pool earlier. From now on it ends with the others.
+    if (gBitVectorPool && GlobalMemoryReusePools->Find(gBitVectorPool) < 0)
+        GlobalMemoryReusePools->Add(gBitVectorPool);
+    return true;
 }
 
 void KMemoryReusePool::DestroyAll() {
@@ -142,6 +148,14 @@ KMemoryReusePool::BlockHeader KMemoryReusePool::GetHeader(const void* block) {
     return header;
 }
 
+void* KMemoryReusePool::GetRawBlock(void* block) {
+    return static_cast<char*>(block) - sizeof(BlockHeader) - GetHeader(block).Gap;
+}
+
+void KMemoryReusePool::FreeWithoutPool(IXAlloc& allocator, void* block) {
+    allocator.Free(GetRawBlock(block));
+}
+
 void* KMemoryReusePool::Realloc(IXAlloc& allocator, void* block, std::size_t size) {
     void* moved = Alloc(allocator, size);
     if (!block || !moved)
@@ -156,7 +170,7 @@ void* KMemoryReusePool::Realloc(IXAlloc& allocator, void* block, std::size_t siz
 
 void KMemoryReusePool::Free(IXAlloc& allocator, void* block) {
     const BlockHeader header = GetHeader(block);
-    void* raw = static_cast<char*>(block) - sizeof(header) - header.Gap;
+    void* raw = GetRawBlock(block);
     {
         KMpMutexLock lock(mMutex);
         void** bin = FindBin(header.ClassSize);

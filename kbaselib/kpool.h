@@ -64,6 +64,9 @@ public:
     void* Realloc(IXAlloc& allocator, void* block, std::size_t size);
     void Free(IXAlloc& allocator, void* block);
 
+    /// Gives back a block that has outlived all pools.
+    static void FreeWithoutPool(IXAlloc& allocator, void* block);
+
     /// Releases all kept blocks, through the memory hooks, and begins to count held memory anew.
     void Purge();
 
@@ -84,6 +87,7 @@ private:
     /// Where free blocks of a size are kept; null when they are not.
     void** FindBin(std::size_t classSize) const;
     static BlockHeader GetHeader(const void* block);
+    static void* GetRawBlock(void* block);
 
     KMpMutex mMutex;
 

@@ -12,9 +12,6 @@ namespace {
 // Up to here, walking one chain is as quick as hashing into several, and saves their memory.
 constexpr int kSmallSetCount = 8;
 
-// So few new entries are put in their places one by one, as when a caller adds and asks for indexes in turn.
-constexpr int kFewAddedCount = 16;
-
 unsigned char FoldCase(char c) {
     const auto byte = static_cast<unsigned char>(c);
     return byte >= 'A' && byte <= 'Z' ? byte + ('a' - 'A') : byte;
@@ -36,8 +33,10 @@ int KCharPtrKeys::Compare(const char* a, const char* b) const {
     return CaseSensitive ? std::strcmp(a, b) : kCompareNoCase(a, b);
 }
 
+bool KCharPtrKeys::AreSame(const char* a, const char* b) { return std::strcmp(a, b) == 0; }
+
 std::uint32_t KCharPtrKeys::Hash(const char* key) {
-    // FNV-1a. Case is folded for both comparisons, so that changing between them keeps the hashes.
+    // FNV-1a. Case is folded, so that keys that differ only there meet in one bucket.
     std::uint32_t hash = 2166136261u;
     for (; *key; ++key)
         hash = (hash ^ FoldCase(*key)) * 16777619u;
@@ -57,23 +56,26 @@ std::uint32_t KNumberKeys::Hash(std::uintptr_t key) {
 
 // Look-up.
 
-template <typename Keys> auto KPairSet<Keys>::FindLink(KeyType key, std::uint32_t hash) const -> Entry** {
+template <typename Keys> auto KPairSet<Keys>::GetBucket(std::uint32_t hash) const -> Entry*& {
     const int bucketCount = mBuckets.GetCount();
-    Entry** link = bucketCount ? mBuckets.GetArray() + (hash & (bucketCount - 1)) : &mOnlyBucket;
-    while (*link && ((*link)->Hash != hash || mKeys.Compare((*link)->Key, key) != 0))
-        link = &(*link)->NextInBucket;
-    return link;
+    return bucketCount ? mBuckets[hash & (bucketCount - 1)] : mOnlyBucket;
 }
 
 template <typename Keys> auto KPairSet<Keys>::FindFirst(KeyType key) const -> Entry* {
-    const Entry* last = *FindLink(key, Keys::Hash(key));
-    return last ? last->NextEqual : nullptr;
+    // Several keys may be equal to the one asked for: "Cube" and "CUBE", unless case counts.
+    const std::uint32_t hash = Keys::Hash(key);
+    Entry* first = nullptr;
+    for (Entry* entry = GetBucket(hash); entry; entry = entry->NextInBucket) {
+        if (entry->Hash == hash && (!first || entry->Age < first->Age) && mKeys.Compare(entry->Key, key) == 0)
+            first = entry;
+    }
+    return first;
 }
 
 template <typename Keys> auto KPairSet<Keys>::FindEqual(KeyType key) const -> Pair* { return FindFirst(key); }
 
 template <typename Keys> std::uintptr_t KPairSet<Keys>::Get(KeyType key, int* index) const {
-    Entry* entry = FindFirst(key);
+    const Entry* entry = FindFirst(key);
     if (index)
         *index = entry ? GetSortedIndex(entry) : -1;
     return entry ? entry->Value : 0;
@@ -84,7 +86,7 @@ template <typename Keys> std::uintptr_t KPairSet<Keys>::GetFromIndex(int index, 
         return 0;
 
     Sort();
-    const Entry* entry = mOrder[index];
+    const Entry* entry = mOrder.GetAt(index);
     if (key)
         *key = entry->Key;
     return entry->Value;
@@ -92,54 +94,31 @@ template <typename Keys> std::uintptr_t KPairSet<Keys>::GetFromIndex(int index, 
 
 // Order.
 
-template <typename Keys> auto KPairSet<Keys>::GetOrdering() const {
-    return [this](const Entry* a, const Entry* b) { return mKeys.Compare(a->Key, b->Key) < 0; };
+template <typename Keys> bool KPairSet<Keys>::IsBefore(const Entry* a, const Entry* b) const {
+    const int order = mKeys.Compare(a->Key, b->Key);
+    return order < 0 || (order == 0 && a->Age < b->Age);
 }
 
 template <typename Keys> bool KPairSet<Keys>::Sort() const {
-    Sweep();
-    if (mSortedCount == GetCount())
-        return true;
+    if (mSortedKeys != mKeys)
+        mSortedCount = 0;
+    mSortedKeys = mKeys;
 
-    Entry** first = mOrder.begin();
-    Entry** added = first + mSortedCount;
-    if (GetCount() - mSortedCount <= kFewAddedCount) {
-        for (; added != mOrder.end(); ++added)
-            std::rotate(std::upper_bound(first, added, *added, GetOrdering()), added, added + 1);
-    } else {
-        std::stable_sort(added, mOrder.end(), GetOrdering());
-        std::inplace_merge(first, added, mOrder.end(), GetOrdering());
+    for (; mSortedCount < GetCount(); ++mSortedCount) {
+        Entry* entry = mOrder.GetAt(mSortedCount);
+        const int index =
+            mOrder.FindIndex(mSortedCount, [&](const Entry* sorted) { return IsBefore(sorted, entry); });
+        if (index == mSortedCount)
+            continue;
+        mOrder.Remove(entry);
+        mOrder.InsertAt(index, entry);
     }
-    mSortedCount = GetCount();
     return true;
 }
 
-/// The entry must be the first one with its key.
-template <typename Keys> int KPairSet<Keys>::GetSortedIndex(Entry* entry) const {
+template <typename Keys> int KPairSet<Keys>::GetSortedIndex(const Entry* entry) const {
     Sort();
-    return static_cast<int>(std::lower_bound(mOrder.begin(), mOrder.end(), entry, GetOrdering()) -
-                            mOrder.begin());
-}
-
-template <typename Keys> void KPairSet<Keys>::Sweep() const {
-    if (mRemovedCount == 0)
-        return;
-
-    int keptCount = 0;
-    int keptSortedCount = 0;
-    for (int i = 0; i < mOrder.GetCount(); ++i) {
-        Entry* entry = mOrder[i];
-        if (!entry->NextEqual) {
-            ozaplugins_200602::OzaSdkFree(entry);
-            continue;
-        }
-        mOrder[keptCount++] = entry;
-        if (i < mSortedCount)
-            ++keptSortedCount;
-    }
-    mOrder.SetCount(keptCount);
-    mSortedCount = keptSortedCount;
-    mRemovedCount = 0;
+    return mOrder.GetIndex(entry);
 }
 
 // Change.
@@ -152,14 +131,11 @@ template <typename Keys> bool KPairSet<Keys>::Add(KeyType key, std::uintptr_t va
     void* block = ozaplugins_200602::OzaSdkMalloc(sizeof(Entry) + Keys::GetStoredSize(key));
     if (!block)
         return false;
-    const KeyType stored = Keys::Store(key, static_cast<Entry*>(block) + 1);
-    auto* entry = new (block) Entry{{stored, value}, Keys::Hash(key), nullptr, nullptr};
-
-    if (mOrder.Add(entry) < 0) {
-        ozaplugins_200602::OzaSdkFree(entry);
-        return false;
-    }
+    auto* entry = new (block) Entry;
+    entry->Key = Keys::Store(key, entry + 1);
+    entry->Value = value;
     Link(entry);
+    mOrder.Add(entry);
     return true;
 }
 
@@ -167,93 +143,90 @@ template <typename Keys> bool KPairSet<Keys>::Remove(KeyType key) {
     Entry* entry = FindFirst(key);
     if (!entry || entry->Value == 0)
         return false;
-
-    // While nobody asks for indexes, the place in the order can wait.
-    if (mSortedCount == mOrder.GetCount()) {
-        RemoveAt(GetSortedIndex(entry));
-    } else {
-        Drop(entry);
-        if (mRemovedCount > GetCount())
-            Sweep();
-    }
+    RemoveEntry(entry);
     return true;
 }
 
-template <typename Keys> void KPairSet<Keys>::RemoveAt(int index) {
-    Entry* entry = mOrder.RemoveAt(index);
-    if (index < mSortedCount)
+template <typename Keys> void KPairSet<Keys>::RemoveEntry(Entry* entry) {
+    if (mSortedCount > 0 && mOrder.GetIndex(entry) < mSortedCount)
         --mSortedCount;
+    mOrder.Remove(entry);
     Unlink(entry);
     ozaplugins_200602::OzaSdkFree(entry);
 }
 
-template <typename Keys> void KPairSet<Keys>::Drop(Entry* entry) {
-    Unlink(entry);
-    ++mRemovedCount;
-}
-
 template <typename Keys> void KPairSet<Keys>::Clear() {
-    for (Entry* entry : mOrder)
-        ozaplugins_200602::OzaSdkFree(entry);
-    mOrder.Clear();
+    mOrder.Clear(ozaplugins_200602::OzaSdkFree);
     mSortedCount = 0;
-    mRemovedCount = 0;
     mBuckets.Clear();
     mOnlyBucket = nullptr;
-}
-
-template <typename Keys> void KPairSet<Keys>::Reorder() {
-    mSortedCount = 0;
-    LinkAll();
 }
 
 // Links.
 
 template <typename Keys> void KPairSet<Keys>::Link(Entry* entry) {
-    Entry** link = FindLink(entry->Key, entry->Hash);
-    if (Entry* last = *link) {
-        entry->NextInBucket = last->NextInBucket;
-        entry->NextEqual = last->NextEqual;
-        last->NextEqual = entry;
-    } else {
-        entry->NextInBucket = nullptr;
-        entry->NextEqual = entry;
+    entry->Hash = Keys::Hash(entry->Key);
+    entry->Age = mNextAge++;
+    Entry*& bucket = GetBucket(entry->Hash);
+    Entry* first = bucket;
+    while (first && (first->Hash != entry->Hash || !Keys::AreSame(first->Key, entry->Key)))
+        first = first->NextInBucket;
+
+    if (!first) {
+        entry->NextEqual = entry->PreviousEqual = entry;
+        entry->NextInBucket = bucket;
+        bucket = entry;
+        return;
     }
-    *link = entry;
+    entry->NextInBucket = nullptr;
+    entry->NextEqual = first;
+    entry->PreviousEqual = first->PreviousEqual;
+    entry->PreviousEqual->NextEqual = first->PreviousEqual = entry;
 }
 
 template <typename Keys> void KPairSet<Keys>::Unlink(Entry* entry) {
-    Entry** link = FindLink(entry->Key, entry->Hash);
-    Entry* last = *link;
-    Entry* previous = last;
-    while (previous->NextEqual != entry)
-        previous = previous->NextEqual;
+    Entry* next = entry->NextEqual;
+    next->PreviousEqual = entry->PreviousEqual;
+    entry->PreviousEqual->NextEqual = next;
 
-    if (previous == entry) {
+    // The first of its key hands its place in the bucket on.
+    Entry** link = &GetBucket(entry->Hash);
+    while (*link && *link != entry)
+        link = &(*link)->NextInBucket;
+    if (*link && next != entry) {
+        next->NextInBucket = entry->NextInBucket;
+        *link = next;
+    } else if (*link) {
         *link = entry->NextInBucket;
-    } else {
-        previous->NextEqual = entry->NextEqual;
-        if (entry == last) {
-            previous->NextInBucket = last->NextInBucket;
-            *link = previous;
-        }
     }
-    entry->NextEqual = nullptr;
 }
 
-template <typename Keys> void KPairSet<Keys>::LinkAll() {
-    Sweep();
+template <typename Keys> void KPairSet<Keys>::Relink() {
     std::fill(mBuckets.begin(), mBuckets.end(), nullptr);
     mOnlyBucket = nullptr;
-    for (Entry* entry : mOrder)
+    mSortedCount = 0;
+    mNextAge = 0;
+    for (Entry* entry = mOrder.GetAt(0); entry; entry = mOrder.GetNext(entry))
         Link(entry);
 }
 
 /// Without memory for more buckets, the set works on with longer chains.
 template <typename Keys> void KPairSet<Keys>::GrowBuckets() {
     const int oldCount = mBuckets.GetCount();
-    if (mBuckets.Resize(2 * std::max(kSmallSetCount, oldCount)) != oldCount)
-        LinkAll();
+    if (mBuckets.Resize(2 * std::max(kSmallSetCount, oldCount)) == oldCount)
+        return;
+    MoveChain(mOnlyBucket);
+    for (int i = 0; i < oldCount; ++i)
+        MoveChain(mBuckets[i]);
+}
+
+template <typename Keys> void KPairSet<Keys>::MoveChain(Entry*& chain) {
+    for (Entry* entry = std::exchange(chain, nullptr); entry;) {
+        Entry*& bucket = GetBucket(entry->Hash);
+        Entry* next = std::exchange(entry->NextInBucket, bucket);
+        bucket = entry;
+        entry = next;
+    }
 }
 
 template class KPairSet<KCharPtrKeys>;
@@ -261,21 +234,15 @@ template class KPairSet<KNumberKeys>;
 
 // The text set.
 
-void KCharPtrSet::SetCaseSensitive(bool caseSensitive) {
-    mKeys.CaseSensitive = caseSensitive;
-    Reorder();
-}
-
 std::uintptr_t& KCharPtrSet::operator[](int index) {
     Sort();
-    return mOrder[index]->Value;
+    return mOrder.GetAt(index)->Value;
 }
 
 void KCharPtrSet::RemoveFromIndex(int index) {
-    if (!IsInside(index))
-        return;
     Sort();
-    RemoveAt(index);
+    if (IsInside(index))
+        RemoveEntry(mOrder.GetAt(index));
 }
 
 // The number set.
@@ -286,7 +253,7 @@ KSet& KSet::operator=(const KSet& other) {
 
     Clear();
     other.Sort();
-    for (const Entry* entry : other.mOrder)
+    for (const Entry* entry = other.mOrder.GetAt(0); entry; entry = mOrder.GetNext(entry))
         Add(entry->Key, entry->Value);
     return *this;
 }
@@ -301,28 +268,26 @@ bool KSet::SetItem(std::uintptr_t key, std::uintptr_t value) {
 bool KSet::RemoveItem(std::uintptr_t value) {
     Sort();
     const int oldCount = GetCount();
-    for (Entry* entry : mOrder) {
+    for (Entry* entry = mOrder.GetAt(0); entry;) {
+        Entry* next = mOrder.GetNext(entry);
         if (entry->Value == value)
-            Drop(entry);
+            RemoveEntry(entry);
+        entry = next;
     }
-    Sweep();
     return GetCount() != oldCount;
 }
 
 bool KSet::RemoveFromIndex(int index) {
     if (!IsInside(index))
         return false;
-    Sweep();
-    RemoveAt(index);
+    RemoveEntry(mOrder.GetAt(index));
     return true;
 }
 
 bool KSet::Swap() {
-    for (Entry* entry : mOrder) {
+    for (Entry* entry = mOrder.GetAt(0); entry; entry = mOrder.GetNext(entry))
         std::swap(entry->Key, entry->Value);
-        entry->Hash = KNumberKeys::Hash(entry->Key);
-    }
-    Reorder();
+    Relink();
     return Sort();
 }
 

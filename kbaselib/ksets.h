@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kbaselib/karray.h"
+#include "kbaselib/ksequence.h"
 
 #include <cstdint>
 
@@ -12,7 +13,7 @@ int kCompareNoCase(const char* a, const char* b);
 /// What KCharPtrSet and KSet share: pairs of a key and a value, which is a number or an address.
 ///
 /// Looking a key up costs the same however large the set is. An index is a position in the order of the
-/// keys; asking for one first sorts in what was added since.
+/// keys; asking for one first sorts in what was added since. It costs a logarithm, as adding and removing do.
 ///
 /// A key may be added several times: all pairs stay, in the order of adding, and the first one answers for
 /// the key. The value 0 also stands for a missing key. The set does not own what a value refers to.
@@ -30,7 +31,7 @@ public:
     KPairSet(const KPairSet&) = delete;
     KPairSet& operator=(const KPairSet&) = delete;
 
-    int GetCount() const { return mOrder.GetCount() - mRemovedCount; }
+    int GetCount() const { return mOrder.GetCount(); }
 
     /// False when no memory is left.
     bool Add(KeyType key, std::uintptr_t value);
@@ -54,49 +55,48 @@ public:
     bool Sort() const;
 
 protected:
-    struct Entry : Pair {
+    struct Entry : Pair, KSequencePlace {
         std::uint32_t Hash;
+        /// Lower than that of every entry added later.
+        std::uint32_t Age;
         Entry* NextInBucket;
         Entry* NextEqual;
+        Entry* PreviousEqual;
     };
 
-    explicit KPairSet(int pairsPerBlock) : mOrder(pairsPerBlock) {}
+    KPairSet() = default;
     ~KPairSet() { Clear(); }
 
     bool IsInside(int index) const { return index >= 0 && index < GetCount(); }
-    void RemoveAt(int index);
+    void RemoveEntry(Entry* entry);
 
-    // Drop takes an entry out of all but the order; Sweep does the rest, after which positions in the order
-    // are indexes.
-    void Drop(Entry* entry);
-    void Sweep() const;
-
-    /// Makes all links and the order anew, after keys or the way to compare them have changed.
-    void Reorder();
+    /// Makes all links and the order anew, after keys have changed.
+    void Relink();
 
     Keys mKeys;
 
-    // The first mSortedCount entries are in the order of their keys, the others in that of adding.
-    mutable KArrayTemplate<Entry*> mOrder;
-    mutable int mSortedCount = 0;
+    /// The first mSortedCount entries are in the order of their keys, the others in that of adding.
+    mutable KSequence<Entry> mOrder;
 
 private:
-    Entry** FindLink(KeyType key, std::uint32_t hash) const;
+    Entry*& GetBucket(std::uint32_t hash) const;
     Entry* FindFirst(KeyType key) const;
     void Link(Entry* entry);
     void Unlink(Entry* entry);
-    void LinkAll();
     void GrowBuckets();
-    auto GetOrdering() const;
-    int GetSortedIndex(Entry* entry) const;
+    void MoveChain(Entry*& chain);
+    bool IsBefore(const Entry* a, const Entry* b) const;
+    int GetSortedIndex(const Entry* entry) const;
 
-    // Each bucket is a chain with one entry for each key: the last one added. From there, NextEqual leads to
-    // the first one and on through all entries with that key. A small set has one bucket only.
+    mutable int mSortedCount = 0;
+    /// How the keys were compared for that order.
+    mutable Keys mSortedKeys;
+    std::uint32_t mNextAge = 0;
+
+    // Each bucket is a chain with one entry for each key: the first one added. From there, NextEqual leads
+    // round all entries with exactly that key. A small set has one bucket only.
     KArrayTemplate<Entry*> mBuckets;
     mutable Entry* mOnlyBucket = nullptr;
-
-    // Dropped entries that still stand in the order. Their NextEqual is null.
-    mutable int mRemovedCount = 0;
 };
 
 /// How KCharPtrSet compares its keys, and where it keeps them.
@@ -105,7 +105,9 @@ struct KCharPtrKeys {
 
     bool CaseSensitive = false;
 
+    bool operator==(const KCharPtrKeys&) const = default;
     int Compare(const char* a, const char* b) const;
+    static bool AreSame(const char* a, const char* b);
     static std::uint32_t Hash(const char* key);
     static std::size_t GetStoredSize(const char* key);
     static const char* Store(const char* key, void* place);
@@ -115,7 +117,9 @@ struct KCharPtrKeys {
 struct KNumberKeys {
     using KeyType = std::uintptr_t;
 
+    bool operator==(const KNumberKeys&) const = default;
     static int Compare(std::uintptr_t a, std::uintptr_t b) { return a < b ? -1 : a > b; }
+    static bool AreSame(std::uintptr_t a, std::uintptr_t b) { return a == b; }
     static std::uint32_t Hash(std::uintptr_t key);
     static std::size_t GetStoredSize(std::uintptr_t) { return 0; }
     static std::uintptr_t Store(std::uintptr_t key, void*) { return key; }
@@ -128,9 +132,11 @@ extern template class KPairSet<KNumberKeys>;
 /// otherwise.
 class KCharPtrSet : public KPairSet<KCharPtrKeys> {
 public:
-    explicit KCharPtrSet(int pairsPerBlock = 16) : KPairSet(pairsPerBlock) {}
+    /// Each pair has its own block, whatever pairsPerBlock says.
+    explicit KCharPtrSet(int /*pairsPerBlock*/ = 16) {}
 
-    void SetCaseSensitive(bool caseSensitive);
+    /// May change between two questions at no cost. Only the first index asked for afterwards takes a sort.
+    void SetCaseSensitive(bool caseSensitive) { mKeys.CaseSensitive = caseSensitive; }
 
     /// The value at an index, which must lie in the set.
     std::uintptr_t& operator[](int index);
@@ -142,7 +148,8 @@ public:
 /// A set whose keys are numbers or addresses.
 class KSet : public KPairSet<KNumberKeys> {
 public:
-    explicit KSet(int pairsPerBlock = 16) : KPairSet(pairsPerBlock) {}
+    /// Each pair has its own block, whatever pairsPerBlock says.
+    explicit KSet(int /*pairsPerBlock*/ = 16) {}
     KSet(const KSet& other) : KSet() { *this = other; }
     KSet& operator=(const KSet& other);
 

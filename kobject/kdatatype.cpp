@@ -87,6 +87,8 @@ KDataType* KDataType::DataTypesAdd(KDataType* type) {
     KDataType* previous = KDataTypeGet(type->GetName());
     auto** table =
         static_cast<KDataType**>(ozaplugins_200602::OzaSdkMalloc((gRegistry.Count + 1) * sizeof(KDataType*)));
+    if (!table)
+        return previous;
     KDataType** old = gRegistry.GetTable();
     KDataType** place = std::upper_bound(old, old + gRegistry.Count, type, [](KDataType* a, KDataType* b) {
         return std::strcmp(a->GetName(), b->GetName()) < 0;
@@ -97,7 +99,15 @@ KDataType* KDataType::DataTypesAdd(KDataType* type) {
     ozaplugins_200602::OzaSdkFree(gRegistry.Table);
     gRegistry.Table = table;
     ++gRegistry.Count;
+    type->mRemovedAtEnd = true;
     return previous;
+}
+
+void KDataType::DataTypesRemove(KDataType* type) {
+    KDataType** table = gRegistry.GetTable();
+    KDataType** end = std::remove(table, table + gRegistry.Count, type);
+    gRegistry.Count = static_cast<int>(end - table);
+    type->mRemovedAtEnd = false;
 }
 
 // What all types share.

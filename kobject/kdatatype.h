@@ -2,6 +2,7 @@
 
 #include "kbaselib/kalloc.h"
 
+#include <string_view>
 #include <type_traits>
 
 namespace ozaplugins_200602_KBaselib {
@@ -10,7 +11,7 @@ namespace ozaplugins_200602_KBaselib {
 /// and how two values compare.
 ///
 /// The system's types are there before any other code runs and are compared by address. Their names are what
-/// files store. A type that is made later registers itself; its name is not copied.
+/// files store. A type that is made later registers itself until it ends; its name is not copied.
 class KDataType {
 public:
     K_SDK_ALLOCATED
@@ -22,7 +23,10 @@ public:
     }
     KDataType(const KDataType&) = delete;
     KDataType& operator=(const KDataType&) = delete;
-    virtual ~KDataType() = default;
+    virtual ~KDataType() {
+        if (mRemovedAtEnd)
+            DataTypesRemove(this);
+    }
 
     /// Sets a value to zero; reads it from text; writes it as text, cut to the capacity.
     virtual bool Init(void* value) const;
@@ -45,6 +49,7 @@ public:
 
     /// Registers the type and returns the one that its name has found until now.
     static KDataType* DataTypesAdd(KDataType* type);
+    static void DataTypesRemove(KDataType* type);
 
 protected:
     constexpr void Describe(int size, int memberCount, const char* const* memberNames = nullptr) {
@@ -60,6 +65,9 @@ protected:
     KDataType* mBaseDataType;
     /// Ends with a null.
     const char* const* mMemberNames = nullptr;
+
+private:
+    bool mRemovedAtEnd = false;
 };
 
 /// The type of that exact name, or null. "Trigger" is another name of "Action".
@@ -189,6 +197,19 @@ public:
         static KDataType* const DataType;                                                                    \
     };                                                                                                       \
     extern Class g##Class;
+
+/// The name of a type of the system, for tables in source code: a misspelt one does not compile.
+consteval const char* KDataTypeName(const char* name) {
+#define K_DATA_TYPE_NAME(Class, Name, Generic, MemberNames) Name,
+    const std::string_view names[] = {"Number",  "Time",   "Vector",
+                                      "Vector4", "Matrix", K_NAMED_DATA_TYPES(K_DATA_TYPE_NAME)};
+#undef K_DATA_TYPE_NAME
+    for (const std::string_view known : names) {
+        if (known == name)
+            return name;
+    }
+    throw "no data type has this name";
+}
 
 extern KDataTypeNumber gKDataTypeNumber;
 extern KDataTypeTime gKDataTypeTime;

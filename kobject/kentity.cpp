@@ -1,7 +1,10 @@
 #include "kobject/kentity.h"
 
+#include "kbaselib/ksets.h"
+
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -109,18 +112,25 @@ bool KEntity::ChildrenListNotify(kObjectListEvent event, KObject* child, int) {
     KPlugWatch watch(this, child);
     switch (event) {
     case kListAddBefore:
-        if (KEntity* previous = child->GetEntity())
-            previous->DisconnectSrc(child);
-        if (watch.IsAlive() && !IsInside(child))
-            child->EntitySet(this);
+        TakeFromOtherEntity(child);
         return true;
     case kListRemoveBefore:
         return IsMember(child);
     case kListAdded:
-        return EntityNotify(this, kEntityObjectEntered, child, nullptr, -1);
+        // A listener may have cut the connection since, or put the object into another entity, and may
+        // insist.
+        if (!child->IsConnectedDst(this))
+            return true;
+        TakeFromOtherEntity(child);
+        if (watch.IsAlive() && !IsMember(child))
+            DisconnectSrc(child);
+        return watch.IsAlive() && EntityNotify(this, kEntityObjectEntered, child, nullptr, -1);
     case kListRemoved:
+        // Listeners may have connected it twice, and may connect it again.
+        if (child->IsConnectedDst(this))
+            return true;
         EntityNotify(this, kEntityObjectLeft, child, nullptr, -1);
-        if (watch.IsAlive() && IsMember(child))
+        if (watch.IsAlive() && IsMember(child) && !child->IsConnectedDst(this))
             child->EntitySet(nullptr);
         return true;
     default:
@@ -128,24 +138,58 @@ bool KEntity::ChildrenListNotify(kObjectListEvent event, KObject* child, int) {
     }
 }
 
-void KEntity::RecursiveEntityAddCheck(KObject* object, const KStackItem* path) {
-    if (!object || object == this || object->IsPartOfEntity(this) || KStackItem::Contains(path, object))
-        return;
-    KPlugWatch watch(this, object);
-    ConnectSrc(object);
-    const KStackItem step{object, path};
-    for (int i = 0; watch.IsAlive() && object->Is(KObjectSet::ClassId) && i < object->GetSrcCount(); ++i)
-        RecursiveEntityAddCheck(Cast(object->GetSrc(i)), &step);
+void KEntity::TakeFromOtherEntity(KObject* child) {
+    KPlugWatch watch(this, child);
+    KEntity* previous = child->GetEntity();
+    if (previous && previous != this)
+        previous->DisconnectSrc(child);
+    if (watch.IsAlive() && !child->GetEntity() && !IsInside(child))
+        child->EntitySet(this);
+}
+
+namespace {
+
+/// Visits an object and, where a visit answers true and the object is a set, the members of a class below it.
+/// Sets may be nested to any depth, and in rings; a visit may end any of them.
+template <typename Visit> void VisitSets(KObject* root, int classId, Visit visit) {
+    KArrayTemplate<HdlKObject> pending;
+    KSet seen;
+    for (KObject* object = root; object || pending.GetCount() > 0;) {
+        KPlugWatch watch(object);
+        const auto key = reinterpret_cast<std::uintptr_t>(object);
+        if (object && !seen.FindEqual(key) && visit(object) && watch.IsAlive() &&
+            object->Is(KObjectSet::ClassId)) {
+            seen.Add(key, 1);
+            for (int i = object->GetSrcCount() - 1; i >= 0; --i) {
+                KObject* member = KObject::Cast(object->GetSrc(i));
+                if (member && (classId == K_CLASS_ANY || member->Is(classId)))
+                    pending.Add(HdlKObject(member));
+            }
+        }
+        object = pending.GetCount() > 0 ? pending.RemoveLast().Get() : nullptr;
+    }
+}
+
+} // namespace
+
+void KEntity::RecursiveEntityAddCheck(KObject* object) {
+    KPlugWatch watch(this);
+    VisitSets(object, K_CLASS_ANY, [&](KObject* candidate) {
+        if (!watch.IsAlive() || candidate == this || candidate->IsPartOfEntity(this))
+            return false;
+        ConnectSrc(candidate);
+        return true;
+    });
 }
 
 void KEntity::RecursiveRemove(KObject* object) {
-    // What was a member no longer is when the walk comes back to it on a cycle.
-    if (!IsMember(object))
-        return;
-    KPlugWatch watch(this, object);
-    DisconnectSrc(object);
-    for (int i = 0; watch.IsAlive() && object->Is(KObjectSet::ClassId) && i < object->GetSrcCount(); ++i)
-        RecursiveRemove(Cast(object->GetSrc(i)));
+    KPlugWatch watch(this);
+    VisitSets(object, K_CLASS_ANY, [&](KObject* candidate) {
+        const bool isMember = watch.IsAlive() && IsMember(candidate);
+        if (isMember)
+            DisconnectSrc(candidate);
+        return isMember;
+    });
 }
 
 // Events of the members.
@@ -164,6 +208,8 @@ bool KEntity::EntityNotify(KObject* object, kEntityEventType event, KObject* oth
 }
 
 bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, const char* text) {
+    // A member that loses its place in the selection may end itself.
+    KPlugWatch watch(this, object, other);
     const bool named = IsMember(object) && object->HasObjectFlags(kNamedInEntity);
     switch (event) {
     case kEntityObjectDestruct:
@@ -174,12 +220,14 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
     case kEntityObjectEntered:
         if (other && other->IsSelected())
             DropSelection();
-        if (IsMember(other) && other->GetPrefixClassId() == K_CLASS_ANY)
+        if (watch.IsAlive() && IsMember(other) && other->GetPrefixClassId() == K_CLASS_ANY)
             AddName(other);
         return true;
     case kEntityObjectLeft: {
         if (other && other->IsSelected())
             DropSelection();
+        if (!watch.IsAlive())
+            return false;
 
         // Also an object that a stop of the library has made forget its entity.
         const int classId = other ? other->GetPrefixClassId() : K_CLASS_ANY;
@@ -227,7 +275,6 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
     case kEntityChildDisconnectBefore: {
         const int classId = IsMember(other) ? other->GetPrefixClassId() : K_CLASS_ANY;
         if (classId != K_CLASS_ANY && object->Is(classId) && object->HasObjectFlags(kNamedInEntity)) {
-            KPlugWatch watch(other);
             RecursiveNames(other, kEntityRemoveNames);
             if (watch.IsAlive())
                 other->RecursiveSetObjectFlag(kNamedInEntity, false);
@@ -249,7 +296,7 @@ bool KEntity::React(KObject* object, kEntityEventType event, KObject* other, con
 
 void KEntity::ReactToNewChild(KObject* object, KObject* child) {
     KPlugWatch watch(this, object, child);
-    RecursiveEntityAddCheck(child, nullptr);
+    RecursiveEntityAddCheck(child);
     const int classId = child && watch.IsAlive() ? child->GetPrefixClassId() : K_CLASS_ANY;
     if (classId == K_CLASS_ANY || !object->Is(classId) || !object->HasObjectFlags(kNamedInEntity))
         return;
@@ -273,25 +320,50 @@ const char* KEntity::FindObjectNameByIndex(int index) const {
     return mNames ? mNames->GetObjectNameByIndex(index) : nullptr;
 }
 
-void KEntity::RecursiveNames(KObject* object, kEntityEventType event, const KStackItem* path) {
-    if (KStackItem::Contains(path, object))
-        return;
-    KPlugWatch watch(this, object);
-    EntityNotify(object, event, nullptr, "", -1);
-    const int classId = watch.IsAlive() ? object->GetPrefixClassId() : K_CLASS_ANY;
-    if (classId == K_CLASS_ANY || !object->Is(KObjectSet::ClassId))
-        return;
-    const KStackItem step{object, path};
-    for (int i = 0; watch.IsAlive() && i < object->GetSrcCount(classId); ++i) {
-        if (KObject* child = Cast(object->GetSrc(i, classId)))
-            RecursiveNames(child, event, &step);
-    }
+void KEntity::RecursiveNames(KObject* object, kEntityEventType event) {
+    KPlugWatch watch(this);
+    const int classId = object->GetPrefixClassId();
+    VisitSets(object, classId, [&](KObject* named) {
+        KPlugWatch namedWatch(this, named);
+        if (watch.IsAlive())
+            EntityNotify(named, event, nullptr, "", -1);
+        return namedWatch.IsAlive() && classId != K_CLASS_ANY;
+    });
 }
 
+namespace {
+
+KString GetPrefixKey(KObject* object) { return KString(":") + object->GetObjectFullPrefixName(); }
+
+KString GetNameKey(KObject* object) {
+    return MakeFullName(nullptr, object->GetClassGroupName(), object->GetObjectFullPrefixName(),
+                        object->GetObjectName());
+}
+
+} // namespace
+
 void KEntity::AddName(KObject* object) {
-    if (!mNames)
+    // What the object is told of its unique name may move it, end it or name it anew; then another round is
+    // due. A listener that never leaves it at that is not followed for ever.
+    constexpr int kMaxRounds = 10;
+    if (mNamedObject == object)
         return;
-    KPlugWatch watch(this, object);
+    KPlugWatch watch(this);
+    KPlugWatch objectWatch(object);
+    KObject* outer = std::exchange(mNamedObject, object);
+    for (int i = 0; i < kMaxRounds && mNames && objectWatch.IsAlive() && IsMember(object); ++i) {
+        const bool isDone = EnterNames(object);
+        if (!watch.IsAlive())
+            return;
+        if (isDone)
+            break;
+    }
+    mNamedObject = outer;
+}
+
+/// False when the object, or the entity, has changed meanwhile.
+bool KEntity::EnterNames(KObject* object) {
+    RemoveName(object);
 
     // The prefix, with that of the prefix parent in front. The table may make it unique.
     if (*object->GetObjectOriginalPrefixName()) {
@@ -299,44 +371,65 @@ void KEntity::AddName(KObject* object) {
         const KString parentPrefix = parent ? parent->GetObjectFullPrefixName() : KString();
         KString prefix;
         ConcatPrefixes(prefix, parentPrefix, object->GetObjectOriginalPrefixName());
-        const KString key = KString(":") + prefix;
-        if (mNames->GetObjectByName(key) != object) {
-            if (const char* stored = mNames->AddObject(key, object)) {
-                const int length = parentPrefix.GetLen();
-                const bool hasParent = length > 0 && std::strncmp(stored + 1, parentPrefix, length) == 0 &&
-                                       stored[1 + length] == ':';
-                object->SetObjectUniquePrefixName(KString(stored + 1 + (hasParent ? length + 1 : 0)));
-            }
-        }
+        const auto tell = [&](const char* key) {
+            const int length = parentPrefix.GetLen();
+            const bool hasParent =
+                length > 0 && std::strncmp(key + 1, parentPrefix, length) == 0 && key[1 + length] == ':';
+            object->SetObjectUniquePrefixName(key + 1 + (hasParent ? length + 1 : 0));
+        };
+        if (!EnterKey(object, KString(":") + prefix, GetPrefixKey, tell))
+            return false;
     }
 
-    if (!watch.IsAlive() || !mNames)
-        return;
-    const KString fullName = MakeFullName(nullptr, object->GetClassGroupName(),
-                                          object->GetObjectFullPrefixName(), object->GetObjectName());
-    if (mNames->GetObjectByName(fullName) == object)
-        return;
-    if (const char* stored = mNames->AddObject(fullName, object)) {
+    return EnterKey(object, GetNameKey(object), GetNameKey, [object](const char* key) {
         KString entity, group, prefix, name;
-        ExtractNameParts(stored, entity, group, prefix, name);
+        ExtractNameParts(key, entity, group, prefix, name);
         object->SetObjectUniqueName(name);
-        if (watch.IsAlive())
-            object->SetDirtyName(false);
-    }
+    });
+}
+
+/// Enters a key of the object and tells the object what has become of it. A key that the object does not have
+/// afterwards is taken back, and the answer is false.
+template <typename GetKey, typename Tell>
+bool KEntity::EnterKey(KObject* object, const KString& wanted, GetKey getKey, Tell tell) {
+    const char* stored = mNames->AddObject(wanted, object);
+    if (!stored)
+        return true;
+    const KString key(stored);
+    KPlugWatch watch(this);
+    KPlugWatch objectWatch(object);
+    tell(key);
+    if (!watch.IsAlive() || !mNames)
+        return false;
+    if (mNames->GetObjectByName(key) != object)
+        return false;
+    if (objectWatch.IsAlive() && IsMember(object) && getKey(object) == key)
+        return true;
+    mNames->RemoveObject(key, object);
+    return false;
 }
 
 void KEntity::RemoveName(KObject* object) {
     if (!mNames)
         return;
-    const KString prefix = object->GetObjectFullPrefixName();
     const auto removeOwn = [&](const char* key) {
         if (mNames->GetObjectByName(key) == object)
             mNames->RemoveObject(key, object);
     };
     if (*object->GetObjectOriginalPrefixName())
-        removeOwn(KString(":") + prefix);
-    removeOwn(MakeFullName(nullptr, object->GetClassGroupName(), prefix, object->GetObjectName()));
+        removeOwn(GetPrefixKey(object));
+    removeOwn(GetNameKey(object));
     object->SetDirtyName(false);
+}
+
+void KEntity::NameChanges(KObject* object) {
+    if (mNamedObject != object)
+        RemoveName(object);
+}
+
+void KEntity::UniqueNameChanged(KObject* object) {
+    if (object->HasObjectFlags(kNamedInEntity))
+        AddName(object);
 }
 
 // Selection and focus.
@@ -366,7 +459,10 @@ void KEntity::RebuildSelection() {
     mSelection->SetDirection(kDirectionSrc);
     mSelection->ModifyPlugFlags(kOneWay, true);
     mSelection->Construct(nullptr);
-    for (int i = 0; i < GetSrcCount(); ++i) {
+
+    // The members are asked, and may drop the selection again.
+    KPlugWatch watch(this);
+    for (int i = 0; watch.IsAlive() && mSelection && i < GetSrcCount(); ++i) {
         KObject* member = Cast(GetSrc(i));
         if (member && member->IsSelected())
             mSelection->ConnectSrc(member);
@@ -382,7 +478,7 @@ void KEntity::DropSelection() {
 
 int KEntity::ObjectGetSelectedCount(int classId) {
     RebuildSelection();
-    return mSelection->GetSrcCount(classId);
+    return mSelection ? mSelection->GetSrcCount(classId) : 0;
 }
 
 KObject* KEntity::ObjectGetSelected(int index, int classId) {

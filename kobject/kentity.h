@@ -70,7 +70,7 @@ public:
 
     // Members. Adding or removing an object set takes its own members along.
 
-    void RecursiveAdd(KObject* object) { RecursiveEntityAddCheck(object, nullptr); }
+    void RecursiveAdd(KObject* object) { RecursiveEntityAddCheck(object); }
     void RecursiveRemove(KObject* object);
 
     // Selection and focus.
@@ -137,10 +137,20 @@ private:
     /// Whether the listeners hear of an event after the entity has done its part.
     bool React(KObject* object, kEntityEventType event, KObject* other, const char* text);
     void ReactToNewChild(KObject* object, KObject* child);
-    void RecursiveEntityAddCheck(KObject* object, const KStackItem* path);
-    void RecursiveNames(KObject* object, kEntityEventType event, const KStackItem* path = nullptr);
+    void TakeFromOtherEntity(KObject* child);
+    void RecursiveEntityAddCheck(KObject* object);
+    void RecursiveNames(KObject* object, kEntityEventType event);
     void AddName(KObject* object);
+    bool EnterNames(KObject* object);
+    template <typename GetKey, typename Tell>
+    bool EnterKey(KObject* object, const KString& wanted, GetKey getKey, Tell tell);
     void RemoveName(KObject* object);
+
+    // What a member calls right before its name changes, and after it was given a unique one.
+    friend class KObject;
+    void NameChanges(KObject* object);
+    void UniqueNameChanged(KObject* object);
+
     void DropSelection();
 
     HdlKObject mFocus;
@@ -149,6 +159,8 @@ private:
     RegisterEntryList mDataListeners;
     RegisterEntryList mStateListeners;
     KUniqueNameObjectList* mNames;
+    /// The member that is getting its unique name.
+    KObject* mNamedObject = nullptr;
     /// Its sources are the selected members; null when it has to be made anew.
     KPlugList* mSelection = nullptr;
 };

@@ -1,6 +1,6 @@
 #include "kobject/kevent.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/knamemap.h"
 
 #include <algorithm>
 
@@ -12,7 +12,7 @@ class RegisterEntryList::KCallbackIteratorStackItem {
 public:
     // Not inlined, or the compiler takes the list's link to this object for one that outlives it.
     [[gnu::noinline]] explicit KCallbackIteratorStackItem(RegisterEntryList* list)
-        : mOuter(list->mRunning), mList(list) {
+        : End(list->GetCount()), mOuter(list->mRunning), mList(list) {
         list->mRunning = this;
     }
     ~KCallbackIteratorStackItem() {
@@ -22,29 +22,24 @@ public:
 
     bool IsListAlive() const { return mList != nullptr; }
 
-    void AdjustIteratorCountOnAdd() {
-        for (auto* item = this; item; item = item->mOuter) {
-            ++item->Current;
-            ++item->LowerBound;
-        }
-    }
     void AdjustIteratorCountOnRemove(int index) {
         for (auto* item = this; item; item = item->mOuter) {
-            item->Current -= index < item->Current;
-            item->LowerBound -= index < item->LowerBound;
+            item->Next -= index < item->Next;
+            item->End -= index < item->End;
         }
     }
     void AdjustIteratorCountOnRemoveAll() {
         for (auto* item = this; item; item = item->mOuter)
-            item->Current = item->LowerBound = 0;
+            item->Next = item->End = 0;
     }
     void AdjustThisOnDestroy() {
         for (auto* item = this; item; item = item->mOuter)
             item->mList = nullptr;
     }
 
-    int Current = 0;
-    int LowerBound = 0;
+    /// The entry to be called next, and where those end that the call began with.
+    int Next = 0;
+    int End;
 
 private:
     KCallbackIteratorStackItem* mOuter;
@@ -57,29 +52,39 @@ RegisterEntryList::~RegisterEntryList() {
     DeleteAndClear(mEntries);
 }
 
-void RegisterEntryList::Insert(RegisterEntry* entry) {
-    mEntries.InsertAt(0, entry);
-    if (mRunning)
-        mRunning->AdjustIteratorCountOnAdd();
+RegisterEntryList::RegisterEntry::~RegisterEntry() { delete OwnedEvent; }
+
+bool RegisterEntryList::Append(RegisterEntry* entry) {
+    if (entry && mEntries.Add(entry) >= 0)
+        return true;
+    delete entry;
+    return false;
 }
 
 bool RegisterEntryList::Add(ICallback* listener, KEventHandler handler, KEventBase* event) {
-    Insert(new RegisterEntry{listener, handler, event, kAllEvents, false});
-    return true;
+    return Append(new RegisterEntry{.Listener = listener, .Handler = handler, .Event = event});
 }
 
 bool RegisterEntryList::Add(ICallback* listener, KEventHandler handler, int mask) {
-    Insert(new RegisterEntry{listener, handler, nullptr, mask, false});
-    return true;
+    return Append(new RegisterEntry{.Listener = listener, .Handler = handler, .Mask = mask});
 }
 
-void RegisterEntryList::AddOnce(ICallback* listener, KEventHandler handler, KGlobalEvent* event) {
-    Insert(new RegisterEntry{listener, handler, event, kAllEvents, true});
+bool RegisterEntryList::AddOnce(ICallback* listener, KEventHandler handler, KGlobalEvent* event) {
+    auto* entry =
+        new RegisterEntry{.Listener = listener, .Handler = handler, .Event = event, .OwnedEvent = event};
+    if (!entry)
+        delete event;
+    return Append(entry);
 }
 
-bool RegisterEntryList::Remove(ICallback* listener, KEventHandler handler) {
-    for (int i = 0; i < mEntries.GetCount(); ++i) {
-        if (mEntries[i]->Listener != listener || mEntries[i]->Handler != handler)
+bool RegisterEntryList::AddFor(const KGlobalNamedEvent* registration, ICallback* listener,
+                               KEventHandler handler) {
+    return Append(new RegisterEntry{.Listener = listener, .Handler = handler, .Registration = registration});
+}
+
+template <typename Wanted> bool RegisterEntryList::RemoveLatest(Wanted wanted) {
+    for (int i = GetCount() - 1; i >= 0; --i) {
+        if (!wanted(*mEntries[i]))
             continue;
         delete mEntries.RemoveAt(i);
         if (mRunning)
@@ -89,9 +94,14 @@ bool RegisterEntryList::Remove(ICallback* listener, KEventHandler handler) {
     return false;
 }
 
-RegisterEntryList::RegisterEntry::~RegisterEntry() {
-    if (OwnsEvent)
-        delete static_cast<KGlobalEvent*>(Event);
+bool RegisterEntryList::Remove(ICallback* listener, KEventHandler handler) {
+    return RemoveLatest([&](const RegisterEntry& entry) {
+        return entry.Listener == listener && entry.Handler == handler && !entry.Registration;
+    });
+}
+
+bool RegisterEntryList::RemoveFor(const KGlobalNamedEvent* registration) {
+    return RemoveLatest([&](const RegisterEntry& entry) { return entry.Registration == registration; });
 }
 
 bool RegisterEntryList::RemoveAll() {
@@ -105,12 +115,11 @@ template <typename Wanted>
 void RegisterEntryList::CallWanted(IRegister* source, KEventBase* event, bool stopWhenHandled,
                                    Wanted wanted) {
     KCallbackIteratorStackItem item(this);
-    for (int index = GetCount() - 1; index >= item.LowerBound; index = item.Current - 1) {
-        item.Current = index;
-        const RegisterEntry entry = *mEntries[index];
-        if (!wanted(entry))
+    while (item.Next < item.End) {
+        const RegisterEntry* entry = mEntries[item.Next++];
+        if (!wanted(*entry))
             continue;
-        (entry.Listener->*entry.Handler)(source, event);
+        (entry->Listener->*entry->Handler)(source, event);
         if (!item.IsListAlive() || (stopWhenHandled && event && event->Handled))
             return;
     }
@@ -129,7 +138,7 @@ bool RegisterEntryList::Call(IRegister* source, KEventBase* event, int mask) {
 void RegisterEntryList::CallEventOnceThenRemove() {
     KCallbackIteratorStackItem item(this);
     while (item.IsListAlive() && GetCount() > 0) {
-        RegisterEntry* entry = mEntries.RemoveAt(0);
+        RegisterEntry* entry = mEntries.RemoveLast();
         (entry->Listener->*entry->Handler)(nullptr, entry->Event);
         delete entry;
     }
@@ -167,19 +176,21 @@ template <typename List> struct GlobalList {
 };
 
 constinit GlobalList<RegisterEntryList> gEvents;
-constinit GlobalList<KCharPtrSet> gNamedEvents;
+constinit GlobalList<KNameMap<RegisterEntryList>> gNamedEvents;
 constinit GlobalList<KArrayTemplate<CallbackRecord>> gCallbacks;
 
 RegisterEntryList* FindNamedEvent(const char* name) {
-    KCharPtrSet* events = gNamedEvents.Instance;
-    return events ? reinterpret_cast<RegisterEntryList*>(events->Get(name)) : nullptr;
+    return gNamedEvents.Instance ? gNamedEvents.Instance->Find(name) : nullptr;
 }
 
 } // namespace
 
 bool GlobalNamedEventAdd(const char* name) {
-    if (KCharPtrSet* events = gNamedEvents.GetOrCreate())
-        events->Add(name, reinterpret_cast<std::uintptr_t>(new RegisterEntryList));
+    if (auto* events = gNamedEvents.GetOrCreate()) {
+        auto* listeners = new RegisterEntryList;
+        if (!listeners || !events->Add(name, listeners))
+            delete listeners;
+    }
     return true;
 }
 
@@ -198,9 +209,9 @@ bool GlobalNamedEventRemove(const char* name) {
 }
 
 void GlobalNamedEventClear() {
-    KCharPtrSet* events = gNamedEvents.Instance;
+    auto* events = gNamedEvents.Instance;
     for (int i = 0; events && i < events->GetCount(); ++i)
-        delete reinterpret_cast<RegisterEntryList*>(events->GetFromIndex(i));
+        delete events->GetAt(i);
     if (events)
         events->Clear();
 }
@@ -212,28 +223,30 @@ bool KGlobalNamedEvent::Register(const char* name, ICallback* listener, KEventHa
     if (!FindNamedEvent(name))
         GlobalNamedEventAdd(name);
     RegisterEntryList* listeners = FindNamedEvent(name);
-    if (!listeners)
-        return false;
-    mName = name;
-    mListener = listener;
-    mHandler = handler;
-    return listeners->Add(listener, handler, RegisterEntryList::kAllEvents);
+    mRegistered = listeners && listeners->AddFor(this, listener, handler);
+    if (mRegistered)
+        mName = name;
+    return mRegistered;
 }
 
 bool KGlobalNamedEvent::Unregister() {
-    RegisterEntryList* listeners = mHandler ? FindNamedEvent(mName) : nullptr;
-    if (!listeners)
+    // The event may have been removed since, and another one have got its name.
+    RegisterEntryList* listeners = mRegistered ? FindNamedEvent(mName) : nullptr;
+    mRegistered = false;
+    if (!listeners || !listeners->RemoveFor(this))
         return false;
-    listeners->Remove(mListener, mHandler);
     if (listeners->GetCount() == 0)
         GlobalNamedEventRemove(mName);
-    mHandler = nullptr;
     return true;
 }
 
 void GlobalEventAdd(ICallback* listener, KEventHandler handler, void* data, unsigned size) {
-    if (RegisterEntryList* events = gEvents.GetOrCreate())
-        events->AddOnce(listener, handler, new KGlobalEvent(data, size));
+    auto* event = new KGlobalEvent(data, size);
+    RegisterEntryList* events = event ? gEvents.GetOrCreate() : nullptr;
+    if (events)
+        events->AddOnce(listener, handler, event);
+    else
+        delete event;
 }
 
 void GlobalEventAdd(void (*function)(void*), void* data) {
@@ -252,6 +265,10 @@ void GlobalEventCall() {
         const CallbackRecord record = gCallbacks.Instance->RemoveAt(remaining - 1);
         remaining = gCallbacks.Instance->GetCount();
         record.Function(record.Data);
+
+        // The function may have run the queue itself.
+        if (gCallbacks.Instance)
+            remaining = std::min(remaining, gCallbacks.Instance->GetCount());
     }
 }
 

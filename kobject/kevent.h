@@ -8,6 +8,7 @@ namespace ozaplugins_200602_KBaselib {
 
 class IRegister;
 class KGlobalEvent;
+class KGlobalNamedEvent;
 
 /// The event record that a source passes to its listeners; derived events add what they tell.
 class KEventBase {
@@ -52,12 +53,18 @@ public:
     RegisterEntryList(const RegisterEntryList&) = delete;
     RegisterEntryList& operator=(const RegisterEntryList&) = delete;
 
+    // False when no memory is left.
+
     bool Add(ICallback* listener, KEventHandler handler, KEventBase* event);
     bool Add(ICallback* listener, KEventHandler handler, int mask);
     /// An entry that owns its event, for CallEventOnceThenRemove.
-    void AddOnce(ICallback* listener, KEventHandler handler, KGlobalEvent* event);
+    bool AddOnce(ICallback* listener, KEventHandler handler, KGlobalEvent* event);
+    /// An entry that only its registration takes back.
+    bool AddFor(const KGlobalNamedEvent* registration, ICallback* listener, KEventHandler handler);
+
     /// Removes the latest registration of the pair.
     bool Remove(ICallback* listener, KEventHandler handler);
+    bool RemoveFor(const KGlobalNamedEvent* registration);
     bool RemoveAll();
     int GetCount() const { return mEntries.GetCount(); }
 
@@ -77,17 +84,19 @@ private:
 
         ICallback* Listener;
         KEventHandler Handler;
-        KEventBase* Event;
-        int Mask;
-        bool OwnsEvent;
+        KEventBase* Event = nullptr;
+        int Mask = kAllEvents;
+        KGlobalEvent* OwnedEvent = nullptr;
+        const KGlobalNamedEvent* Registration = nullptr;
     };
     class KCallbackIteratorStackItem;
 
-    void Insert(RegisterEntry* entry);
+    bool Append(RegisterEntry* entry);
+    template <typename Wanted> bool RemoveLatest(Wanted wanted);
     template <typename Wanted>
     void CallWanted(IRegister* source, KEventBase* event, bool stopWhenHandled, Wanted wanted);
 
-    /// The latest registration comes first.
+    /// The first registration comes first.
     KArrayTemplate<RegisterEntry*> mEntries;
     KCallbackIteratorStackItem* mRunning = nullptr;
 };
@@ -99,8 +108,8 @@ bool GlobalNamedEventCall(const char* name, IRegister* source, KEventBase* event
 bool GlobalNamedEventRemove(const char* name);
 void GlobalNamedEventClear();
 
-/// A registration to a named event, which ends with this object. The event is made on demand and goes with
-/// its last listener.
+/// A registration to a named event, which ends with this object; it never takes back another one's. The event
+/// is made on demand and goes with its last listener.
 class KGlobalNamedEvent {
 public:
     KGlobalNamedEvent() = default;
@@ -113,8 +122,7 @@ public:
 
 private:
     KString mName;
-    ICallback* mListener = nullptr;
-    KEventHandler mHandler = nullptr;
+    bool mRegistered = false;
 };
 
 // One-shot events and callbacks, run by the next GlobalEventCall, latest first.

@@ -223,23 +223,6 @@ bool KStackItem::Contains(const KStackItem* stack, const KObject* object) {
     return stack != nullptr;
 }
 
-bool KObject::IsParentOf(KObject* object, kParentType type, int classId, const KStackItem* stack) {
-    if (!object || KStackItem::Contains(stack, object))
-        return false;
-
-    const KStackItem step{object, stack};
-    const int parentClassId = type & kParentsOfAnyClass ? K_CLASS_ANY : classId;
-    for (int i = 0; i < object->GetDstCount(parentClassId); ++i) {
-        KObject* parent = Cast(object->GetDst(i, parentClassId));
-        if (parent == this && (type & kDirectParent) && (classId == K_CLASS_ANY || Is(classId)))
-            return true;
-        if ((type & kAnyAncestor) &&
-            IsParentOf(parent, static_cast<kParentType>(kDirectParent | kAnyAncestor), classId, &step))
-            return true;
-    }
-    return false;
-}
-
 bool KObject::HasConnection(KPlug::kDirection direction) {
     const auto hasConnection = [direction](const KPlug* plug) {
         return ((direction & kDirectionSrc) && plug->GetSrcCount() > 0) ||

@@ -120,7 +120,13 @@ public:
         kNamedInEntity = 0x20000,
         kDefaultObjectFlags = 0x2B3DF,
     };
-    enum kObjectStatusFlags : std::uint32_t { kBeingDestructed = 0x8 };
+    enum kObjectStatusFlags : std::uint32_t {
+        kBeingDestructed = 0x8,
+        /// A walk over the graph has come by and not finished yet.
+        kVisited = 0x10,
+        /// Someone keeps the full name; ListedNameChangeCount tells when one has changed.
+        kNameListed = 0x20,
+    };
     enum kSelectFlags : int { kSelected = 0x1, kMarked = 0x2 };
     enum kParentType : int { kDirectParent = 0x1, kAnyAncestor = 0x2, kParentsOfAnyClass = 0x4 };
     enum kObjectSetFindType : int { kFindName = 0, kFindFullName = 1 };
@@ -341,6 +347,7 @@ public:
     }
 
     static int GlobalSelectOrderId;
+    static int ListedNameChangeCount;
 
 private:
     friend class KEntity;

@@ -97,28 +97,4 @@ int KGenericObjectList::FindIndex(const HdlKObject& handle) const {
     return handle.IsValid() ? mHandles.Find(handle) : -1;
 }
 
-namespace {
-
-template <typename Wanted>
-void CollectObjects(KObject* root, KObjectList& list, const KStackItem* path, Wanted wanted) {
-    if (!root || KStackItem::Contains(path, root))
-        return;
-    if (wanted(root))
-        list.Add(HdlKObject(root));
-    const KStackItem step{root, path};
-    for (int i = 0; i < root->GetSrcCount(); ++i)
-        CollectObjects(KObject::Cast(root->GetSrc(i)), list, &step, wanted);
-}
-
-} // namespace
-
-void ObjectListGet(KObject* root, KObjectList& list, int classId) {
-    CollectObjects(root, list, nullptr, [classId](KObject* object) { return object->Is(classId); });
-}
-
-void SelectedObjectListGet(KObject* root, KObjectList& list, int classId) {
-    CollectObjects(root, list, nullptr,
-                   [classId](KObject* object) { return object->Is(classId) && object->IsSelected(); });
-}
-
 } // namespace ozaplugins_200602_KBaselib

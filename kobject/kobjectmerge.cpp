@@ -36,6 +36,59 @@ void FillOldToNewSet(KMergeInfo& info) {
     }
 }
 
+// Lists with an index.
+
+bool KMergeObjectList::ListNotify(KObject* list, kObjectListEvent event, KObject* object, int index) {
+    // Only what is added at the end leaves the index valid; an entry that was overwritten does not.
+    if (event == kListAddBefore)
+        mCountBefore = GetCount();
+    else if (event != kListAdded || GetCount() == mCountBefore)
+        mIsIndexValid = false;
+    else if (mIsIndexValid)
+        AddToIndex(object);
+    return KObjectList::ListNotify(list, event, object, index);
+}
+
+void KMergeObjectList::AddToIndex(KObject* object) {
+    if (!object)
+        return;
+    object->SetObjectStatusFlag(kNameListed, true);
+    const int place = mIndexed.Add(HdlKObject(object)) + 1;
+    const bool added = *object->GetObjectName()
+                           ? mByName.Add(object->GetObjectFullName(), place)
+                           : mNameless.Add(reinterpret_cast<std::uintptr_t>(object), place);
+    if (place == 0 || !added)
+        mIsIndexValid = false;
+}
+
+void KMergeObjectList::RebuildIndex() {
+    mIndexed.Clear();
+    mByName.Clear();
+    mByName.SetCaseSensitive(true);
+    mNameless.Clear();
+    mNameChangeCount = ListedNameChangeCount;
+    mIsIndexValid = true;
+    for (int i = 0; i < GetCount(); ++i)
+        AddToIndex(InternalGet(i).Get());
+}
+
+bool KMergeObjectList::HasNameOf(KObject* object) {
+    if (!mIsIndexValid || mNameChangeCount != ListedNameChangeCount)
+        RebuildIndex();
+
+    // Entries whose objects are gone leave the index when they are met.
+    const auto has = [this](auto& places, auto key) {
+        while (const std::uintptr_t place = places.Get(key)) {
+            if (mIndexed[static_cast<int>(place) - 1].IsValid())
+                return true;
+            places.Remove(key);
+        }
+        return false;
+    };
+    return *object->GetObjectName() ? has(mByName, object->GetObjectFullName())
+                                    : has(mNameless, reinterpret_cast<std::uintptr_t>(object));
+}
+
 namespace {
 
 /// The object at the top of a plug's chain of owners, or null.
@@ -45,18 +98,21 @@ KObject* GetOwner(KPlug* plug) {
     return KObject::Cast(plug);
 }
 
-bool IsBeingReplaced(KPlug* plug, KMergeInfo& info) {
-    KObject* owner = GetOwner(plug);
-    return owner && (info.ReplacedObjects.FindIndex(owner->GetObjectFullName()) >= 0 ||
-                     info.OldObjects.FindIndex(owner->GetObjectFullName()) >= 0);
+/// Whether a connection of one plug to another is to move on to a third.
+bool IsMoved(kConnectionSide side, KPlug* other, KPlug* to, KMergeInfo& info) {
+    KObject* owner = GetOwner(other);
+    if (owner && info.IsBeingReplaced(owner))
+        return false;
+    KObject* target = KObject::Cast(to);
+    if (side == kSrcSide)
+        return !to->IsConnectedSrc(other) && (!target || target->AcceptMergeSrc(other));
+    return !to->IsConnectedDst(other) && (!target || target->AcceptMergeDst(other));
 }
 
 /// Moves the connections of one side of a plug to another plug, behind those that it has already.
 void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
     const bool isSrc = side == kSrcSide;
     const int firstMoved = isSrc ? to->GetSrcCount() : to->GetDstCount();
-    KObject* target = KObject::Cast(to);
-
     KPlugWatch watch(from, to);
     int index = (isSrc ? from->GetSrcCount() : from->GetDstCount()) - 1;
     while (index >= 0) {
@@ -65,13 +121,13 @@ void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
         const bool stays =
             isSrc ? fromOwner && !fromOwner->IsMergeableSrc(other) : other->Is(KEntity::ClassId);
         if (!stays) {
-            const bool connected = isSrc ? to->IsConnectedSrc(other) : to->IsConnectedDst(other);
-            const bool accepted =
-                !target || (isSrc ? target->AcceptMergeSrc(other) : target->AcceptMergeDst(other));
-            if (IsBeingReplaced(other, info) || connected || !accepted)
-                isSrc ? from->DisconnectSrc(other) : from->DisconnectDst(other);
-            else
+            // The objects asked may end what they are asked about.
+            KPlugWatch otherWatch(from, to, other);
+            const bool isMoved = IsMoved(side, other, to, info);
+            if (otherWatch.IsAlive() && isMoved)
                 isSrc ? other->ReplaceInDst(from, to, firstMoved) : other->ReplaceInSrc(from, to, firstMoved);
+            else if (otherWatch.IsAlive())
+                isSrc ? from->DisconnectSrc(other) : from->DisconnectDst(other);
         }
         if (!watch.IsAlive())
             return;
@@ -82,7 +138,7 @@ void MergeSide(kConnectionSide side, KPlug* from, KPlug* to, KMergeInfo& info) {
 } // namespace
 
 bool KObject::SubstituteRelation(kRelation relation, KObject&, KObject& other, KMergeInfo& info) {
-    if (relation != kRelationSources && relation != kRelationDestinations)
+    if (&other == this || (relation != kRelationSources && relation != kRelationDestinations))
         return true;
     const kConnectionSide side = relation == kRelationSources ? kSrcSide : kDstSide;
     KPlugWatch watch(this, &other);
@@ -121,6 +177,9 @@ void TakePlaceOf(KObject& replaced, KObject& object, IApplyManager& apply) {
 } // namespace
 
 bool KObject::MergeOver(KObject& other, kMergePasses passes, IApplyManager& apply, KMergeInfo& info) {
+    if (&other == this)
+        return false;
+
     // Each step tells handlers, which may destroy either object and so end the merge.
     KPlugWatch watch(this, &other);
     if (passes & kMergeValues)

@@ -1,10 +1,13 @@
 #include "kobject/kobject.h"
 
+#include "kbaselib/ksets.h"
 #include "kobject/kentity.h"
 
 #include <cstring>
 
 namespace ozaplugins_200602_KBaselib {
+
+constinit int KObject::ListedNameChangeCount = 0;
 
 // Full names.
 
@@ -108,11 +111,21 @@ KObject* KObject::GetPrefixParent() {
 }
 
 KString KObject::GetFullPrefix(NameField field) {
-    KObject* parent = GetPrefixParent();
-    if (!parent)
+    if (!GetPrefixParent())
         return KString(GetNameField(field));
-    KString prefix;
-    ConcatPrefixes(prefix, parent->GetFullPrefix(field), GetNameField(field));
+
+    // Go up as far as there are parents, which may stand in a ring, and join from the top down.
+    KArrayTemplate<KObject*> path;
+    KSet seen;
+    const auto getKey = [](KObject* object) { return reinterpret_cast<std::uintptr_t>(object); };
+    for (KObject* object = this; object && !seen.FindEqual(getKey(object));
+         object = object->GetPrefixParent()) {
+        path.Add(object);
+        seen.Add(getKey(object), 1);
+    }
+    KString prefix(path.RemoveLast()->GetNameField(field));
+    while (path.GetCount() > 0)
+        ConcatPrefixes(prefix, prefix, path.RemoveLast()->GetNameField(field));
     return prefix;
 }
 
@@ -124,8 +137,12 @@ KString KObject::ComposeFullName(NameField prefix, NameField name) {
 }
 
 const char* KObject::GetObjectFullName() {
-    if (mFullNameDirty) {
-        SetNameField(&KObject::mFullName, ComposeFullName(&KObject::mPrefix, &KObject::mName));
+    // With a prefix parent, the name also changes when a parent does. The text stays in place while it is the
+    // same.
+    if (mFullNameDirty || GetPrefixClassId() != K_CLASS_ANY) {
+        const KString fullName = ComposeFullName(&KObject::mPrefix, &KObject::mName);
+        if (fullName != GetNameField(&KObject::mFullName))
+            SetNameField(&KObject::mFullName, fullName);
         mFullNameDirty = false;
     }
     return GetNameField(&KObject::mFullName);
@@ -149,6 +166,8 @@ const char* KObject::GetObjectEntityName() {
 
 void KObject::SetDirtyName(bool recursive) {
     mFullNameDirty = true;
+    if (GetObjectStatusFlag(kNameListed))
+        ++ListedNameChangeCount;
     const int classId = GetPrefixClassId();
     if (!recursive || classId == K_CLASS_ANY)
         return;
@@ -180,13 +199,20 @@ bool KObject::ChangeName(kEntityEventType before, kEntityEventType after, const 
     EntityNotify(before, nullptr, given, -1);
     if (watch.IsAlive())
         PlugStateNotify(nullptr, action, this, text.ToChars(), previous.ToChars(), 0);
-    if (!watch.IsAlive())
+
+    // A listener that has named the object in the meantime has the last word.
+    if (!watch.IsAlive() || previous != GetNameField(*fields.begin()))
         return false;
 
+    if (KEntity* entity = GetEntity())
+        entity->NameChanges(this);
     for (const NameField field : fields)
         SetNameField(field, text);
     SetDirtyName(action == kPlugPrefixBefore);
     EntityNotify(after, nullptr, given, -1);
+    const bool isUniqueName = after == kEntityUniqueNameAfter || after == kEntityUniquePrefixAfter;
+    if (KEntity* entity = watch.IsAlive() && isUniqueName ? GetEntity() : nullptr)
+        entity->UniqueNameChanged(this);
     return watch.IsAlive();
 }
 

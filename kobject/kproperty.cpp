@@ -4,6 +4,7 @@
 #include "kobject/kdatatype.h"
 #include "kobject/kobject.h"
 #include "kobject/kpropertytemplate.h"
+#include "kobject/kworld.h"
 
 #include <algorithm>
 #include <cstring>
@@ -101,6 +102,8 @@ void KProperty::Destruct() {
     // A property that goes before its object must not stay on the object's list.
     if (mListedIn)
         mListedIn->PropertyRemoveFromList(this);
+    if (mInfo.WorldIdentifier >= 0)
+        KWorld::PropertyEnds(this);
     KPlug::Destruct();
 }
 

@@ -3,7 +3,7 @@
 #include "kbaselib/kfile.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/kpath.h"
-#include "kobject/klibrary.h"
+#include "kobject/kobjectcreator.h"
 
 namespace ozaplugins_200602_KBaselib {
 

@@ -3,31 +3,36 @@
 #include "kobject/kobject.h"
 
 #include <limits>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
 namespace {
 
 constinit KWorld* gCurrentWorld = nullptr;
+/// All worlds, the latest first.
+constinit KWorld* gFirstWorld = nullptr;
 constinit int gLastStateIdentifier = 0;
 
-/// Takes the lowest free number and enters the item under it.
+/// Takes the lowest free number and enters the item under it; -1 when no memory is left.
 template <typename Item> int Enter(KBitSet& identifiers, KArrayTemplate<Item*>& table, Item* item) {
     const int identifier = identifiers.GetFirstUnsetBit();
-    identifiers.SetBit(identifier);
     if (identifier >= table.GetCount())
         table.SetCount(identifier + 1);
+    if (!table.ValidateIndex(identifier) || !identifiers.SetBit(identifier))
+        return -1;
     table[identifier] = item;
     return identifier;
 }
 
-/// Gives the number of the item back, unless it belongs to another world.
+/// Gives the number of the item back; false when it belongs to another world.
 template <typename Item>
-void Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier, const Item* item) {
+bool Leave(KBitSet& identifiers, KArrayTemplate<Item*>& table, int identifier, const Item* item) {
     if (!table.ValidateIndex(identifier) || table[identifier] != item)
-        return;
+        return false;
     identifiers.UnsetBit(identifier);
     table[identifier] = nullptr;
+    return true;
 }
 
 } // namespace
@@ -79,7 +84,7 @@ void KWorldState::Release() {
 
 // Worlds.
 
-KWorld::KWorld() : mLock(false) {
+KWorld::KWorld() : mLock(false), mNextWorld(std::exchange(gFirstWorld, this)) {
     for (KWorldState*& state : mStandingStates)
         state = KWorldState::Create(this, KWorldState::kPlain, nullptr);
 }
@@ -88,10 +93,14 @@ KWorld::~KWorld() {
     for (KWorldState* state : mStandingStates)
         state->Release();
 
-    // Objects and states may outlive their world; they must not come back to it.
+    // Objects, properties and states may outlive their world; they must not come back to it.
     for (KObject* object : mObjects) {
         if (object)
             UnregisterObject(object);
+    }
+    for (KProperty* property : mProperties) {
+        if (property)
+            UnregisterProperty(property);
     }
     for (KWorldState* state : mStates) {
         if (state)
@@ -99,6 +108,10 @@ KWorld::~KWorld() {
     }
     if (gCurrentWorld == this)
         gCurrentWorld = nullptr;
+    KWorld** link = &gFirstWorld;
+    while (*link != this)
+        link = &(*link)->mNextWorld;
+    *link = mNextWorld;
 }
 
 KWorld* KWorld::GetCurrent() { return gCurrentWorld; }
@@ -141,9 +154,13 @@ void KWorld::RegisterProperty(KProperty* property) {
 }
 
 void KWorld::UnregisterProperty(KProperty* property) {
-    std::int16_t& identifier = property->GetPropertyInfo()->WorldIdentifier;
-    Leave(mPropertyIdentifiers, mProperties, identifier, property);
-    identifier = -1;
+    if (Leave(mPropertyIdentifiers, mProperties, property->GetPropertyInfo()->WorldIdentifier, property))
+        property->GetPropertyInfo()->WorldIdentifier = -1;
+}
+
+void KWorld::PropertyEnds(KProperty* property) {
+    for (KWorld* world = gFirstWorld; world; world = world->mNextWorld)
+        world->UnregisterProperty(property);
 }
 
 int KWorld::RegisterState(KWorldState* state) { return state->mIndex = Enter(mStateIndices, mStates, state); }

@@ -80,9 +80,12 @@ public:
     /// The properties that carry KPropertyInfo::kInWorld.
     void RegisterObjectProperties(KObject* object);
     void UnregisterObjectProperties(KObject* object);
-    /// One property, whatever its flag. Past 32,768 properties a further one stays unregistered.
+    /// One property, whatever its flag, until it ends or the world does. One that is in a world already stays
+    /// there, and past 32,768 properties a further one is not taken.
     void RegisterProperty(KProperty* property);
     void UnregisterProperty(KProperty* property);
+    /// Takes a property that ends out of the world that it is in.
+    static void PropertyEnds(KProperty* property);
 
     int RegisterState(KWorldState* state);
     void UnregisterState(KWorldState* state);
@@ -101,6 +104,7 @@ private:
     KArrayTemplate<KProperty*> mProperties;
     /// Every world begins with two states.
     KWorldState* mStandingStates[2];
+    KWorld* mNextWorld;
 };
 
 } // namespace ozaplugins_200602_KBaselib

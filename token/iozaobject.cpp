@@ -1,7 +1,7 @@
 #include "token/iozaobject.h"
 
 #include "kobject/kentity.h"
-#include "kobject/klibrary.h"
+#include "kobject/kobjectcreator.h"
 #include "token/ktemporaryfilemanager.h"
 
 #include <cstring>

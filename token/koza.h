@@ -241,9 +241,10 @@ public:
     // Reading fields, from the open section or the block entered last. What is not there reads as 0, the
     // empty text or the given default.
     //
-    // Read a value as the type that it was written with. ASCII files hold texts only and convert them. Binary
-    // files convert between float and double; a fraction or a text read as a whole number gives some of its
-    // bytes, a whole number or a text read as a fraction gives 0, and any number read as a text an empty one.
+    // Read a value as the type that it was written with. ASCII files hold texts and convert them. Binary
+    // files only convert between float and double: any other value read as one of these gives 0, and any
+    // number read as a text "". As an int, a long long gives half of its bits, a float, a double or a text
+    // meaningless ones; as a long long, an int and a float give 0.
 
     /// Addresses the next occurrence of a field; pairs with FieldReadEnd visit all of them in file order.
     bool FieldReadBegin(const char* name);

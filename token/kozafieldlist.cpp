@@ -440,8 +440,8 @@ bool KOzaFieldList::BinarySetPositionToFirstBlock(const char* name, int& positio
 // ASCII lists: lines of "name: value, value", nested blocks in braces, comment lines that begin with ";".
 //
 // A quote opens a text only where a name or a value begins, and the next quote ends it. Any other quote is a
-// character: stored texts may hold some, as in "12" pipe". Where that leaves an odd one that opens a text, it
-// spoils no more than its line.
+// character: stored texts may hold some, as in "12" pipe". An odd one that seems to open a text, but that
+// none ends, reads as an apostrophe.
 
 namespace {
 
@@ -466,7 +466,7 @@ public:
 private:
     int ReadCharacter();
     int ReadSignificantCharacter();
-    bool IsTextContinued();
+    bool IsTextAhead();
 
     KChainedFile* mFile;
     int mPosition;
@@ -478,7 +478,6 @@ private:
     bool mLineStart = true;
     bool mValueStart = true;
     bool mInQuotes = false;
-    bool mContinued = false;
     int mBlockStart = 0;
     int mBlockEnd = 0;
     bool mCutOff = false;
@@ -515,29 +514,29 @@ int KLevelReader::ReadSignificantCharacter() {
                 character = ReadCharacter();
         character = ReadCharacter();
     }
-    if (character == '\n' && mInQuotes && !mContinued) {
-        mContinued = IsTextContinued();
-        if (!mContinued) {
-            // End the text here, and read the line's end again.
-            --mPosition;
-            --mChunkNext;
-            character = '"';
-        }
-    }
-    if (character == '"') {
+    if (character == '"' && !mInQuotes && mValueStart && !IsTextAhead())
+        character = '\'';
+    if (character == '"')
         mInQuotes = !mInQuotes && mValueStart;
-        mContinued = false;
-    }
     mValueStart = !mInQuotes && (IsBlank(character) || character == ':' || character == ',' ||
                                  character == '{' || character == '}');
     mLineStart = mValueStart && (character == '\n' || character == '{');
     return character;
 }
 
-/// Whether a text goes on behind the end of a line. The next quote then ends a value; else it begins another.
-bool KLevelReader::IsTextContinued() {
+/// Whether a text follows the quote that was just read. The next quote ends one on the same line in any case;
+/// on a later line, only a value's end may follow it, or it begins a text itself. Where the file ends first,
+/// it was cut.
+bool KLevelReader::IsTextAhead() {
+    const char* rest = mChunk + mChunkNext;
+    const char* end = mChunk + mChunkSize;
+    const char* stop = std::find_if(rest, end, [](char c) { return c == '"' || c == '\n'; });
+    if (stop != end && *stop == '"')
+        return true;
+
     char chunk[256];
-    bool ended = false;
+    bool isSameLine = true;
+    bool isEnded = false;
     mFile->SetPosition(mPosition);
     for (int position = mPosition; position < mEnd;) {
         const auto size = static_cast<unsigned int>(std::min<int>(mEnd - position, sizeof(chunk)));
@@ -545,13 +544,16 @@ bool KLevelReader::IsTextContinued() {
         if (count == 0)
             break;
         for (const char character : std::string_view(chunk, static_cast<std::size_t>(count))) {
-            if (ended && character != ' ')
+            if (isEnded && character != ' ')
                 return std::strchr(",:{}\r\n", character) != nullptr;
-            ended |= character == '"';
+            isEnded |= character == '"';
+            if (isEnded && isSameLine)
+                return true;
+            isSameLine &= character != '\n';
         }
         position += count;
     }
-    return ended;
+    return isEnded || isSameLine;
 }
 
 int KLevelReader::ReadCharacter() {

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <random>
+#include <utility>
 #include <vector>
 
 using namespace ozaplugins_200602;
@@ -39,6 +40,30 @@ struct Wide {
     char Name[301] = {};
     int Key;
 };
+
+TEST(KArrayTest, AnElementMayTakeOthersAlongWhenAllAreDeleted) {
+    struct Element {
+        ~Element() {
+            ++DeletedCount;
+            if (Element* friendOfMine = std::exchange(Friend, nullptr)) {
+                All.RemoveIt(friendOfMine);
+                delete friendOfMine;
+            }
+        }
+        KArrayTemplate<Element*>& All;
+        int& DeletedCount;
+        Element* Friend = nullptr;
+    };
+    KArrayTemplate<Element*> all;
+    int deletedCount = 0;
+    for (int i = 0; i < 10; ++i)
+        all.Add(new Element{all, deletedCount});
+    all[9]->Friend = all[0];
+    all[8]->Friend = all[7];
+    DeleteAndClear(all);
+    EXPECT_EQ(deletedCount, 10);
+    EXPECT_EQ(all.GetCount(), 0);
+}
 
 } // namespace
 

@@ -32,7 +32,8 @@ TEST(KBitSetTest, AgreesWithAPlainSet) {
     for (int step = 0; step < 20000; ++step) {
         // Dense at the start and sparse further out, so that segments arise, grow together and stay apart.
         const int bit = static_cast<int>(random() % (step % 20 ? 600 : 200000));
-        if (random() % 4) {
+        // Nearly all bits are set in the end, so that whole segments are full.
+        if (random() % (step < 10000 ? 4 : 200)) {
             bits.SetBit(bit);
             plain.insert(bit);
         } else {
@@ -122,11 +123,15 @@ TEST(KBitSetTest, OutlivesTheLibrarysPools) {
     bits.SetBit(3000);
     EXPECT_EQ(GetMembers(bits), (std::set<int>{5, 3000}));
 
+    // The pool that served in the meantime ends with the next stop.
+    ASSERT_TRUE(GetGlobalBitVectorPool());
     KMemoryReusePool::InitAll();
     bits.SetBit(100);
+    KMemoryReusePool::DestroyAll();
+    EXPECT_EQ(GetGlobalBitVectorPool(), nullptr);
     bits.Clear();
     EXPECT_EQ(bits.GetFirstUnsetBit(), 0);
-    KMemoryReusePool::DestroyAll();
+    EXPECT_EQ(GetGlobalBitVectorPool(), nullptr);
 }
 
 } // namespace

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cctype>
 #include <cstdlib>
+#include <iterator>
+#include <random>
 #include <set>
 #include <string>
 #include <vector>
@@ -111,6 +115,52 @@ TEST(KUniqueNameObjectListTest, GivesEachObjectANameOfItsOwn) {
     EXPECT_EQ(list.AddObject(longName.c_str(), &list), longName + " 1");
 }
 
+/// The name that an object has to get, found by trying all numbers.
+std::string FindPlainName(const std::set<std::string>& taken, const std::string& name) {
+    const auto isTaken = [&taken](std::string text) {
+        std::transform(text.begin(), text.end(), text.begin(), [](char c) { return std::tolower(c); });
+        return taken.count(text) > 0;
+    };
+    if (!isTaken(name))
+        return name;
+    std::size_t start = name.find_last_not_of("0123456789") + 1;
+    if (start < name.size() && start >= 3 && name.compare(start - 3, 3, ".mp") == 0)
+        ++start;
+    const std::string stem = start < name.size() ? name.substr(0, start) : name + " ";
+    int number = start < name.size() ? std::stoi(name.substr(start)) : 0;
+    while (isTaken(stem + std::to_string(++number)))
+        ;
+    return stem + std::to_string(number);
+}
+
+TEST(KUniqueNameObjectListTest, GivesTheLowestFreeNumberAfterAnySequence) {
+    const char* const given[] = {"Joint", "joint",    "Joint 3",  "joint 007", "x8",   "x08",    "x",
+                                 "7",     "clip.mp3", "clip.MP3", "clip.mp35", "clip", "clip.mp"};
+    std::mt19937 random(11);
+    KUniqueNameObjectList list(8, 64);
+    std::vector<std::string> names;
+    std::set<std::string> taken;
+    const auto fold = [](std::string text) {
+        std::transform(text.begin(), text.end(), text.begin(), [](char c) { return std::tolower(c); });
+        return text;
+    };
+    for (int step = 0; step < 6000; ++step) {
+        // The list fills up and empties in turn.
+        if (names.empty() || random() % 10 < (step / 500 % 2 ? 3 : 7)) {
+            const std::string name = given[random() % std::size(given)];
+            const std::string expected = FindPlainName(taken, name);
+            names.emplace_back(list.AddObject(name.c_str(), &list));
+            ASSERT_EQ(names.back(), expected) << "step " << step;
+            taken.insert(fold(expected));
+        } else {
+            std::swap(names[random() % names.size()], names.back());
+            ASSERT_GE(list.RemoveObject(names.back().c_str(), nullptr), 0);
+            taken.erase(fold(names.back()));
+            names.pop_back();
+        }
+    }
+}
+
 TEST(KUniqueNameObjectListTest, ReusesTheLowestFreeSlot) {
     int objects[4];
     KUniqueNameObjectList list(10, 64);
@@ -173,6 +223,10 @@ TEST(KUniqueNameObjectListTest, StaysWholeWithoutMemory) {
     EXPECT_EQ(added, nullptr);
     EXPECT_EQ(list.GetObjectByName("b"), &list);
     EXPECT_STREQ(list.AddObject("b", &list), "b 1");
+
+    // What failed took no slot.
+    EXPECT_STREQ(list.GetObjectNameByIndex(0), "b 1");
+    EXPECT_EQ(list.GetObjectNameByIndex(2), nullptr);
 }
 
 } // namespace

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
+#include <iterator>
 #include <random>
 #include <string>
 #include <utility>
@@ -102,6 +104,30 @@ TEST(KCharPtrSetTest, ComparesWithoutCaseUnlessToldOtherwise) {
     EXPECT_EQ(index, -1);
     EXPECT_EQ(set.Get("foo", &index), 2u);
     EXPECT_EQ(index, 1);
+}
+
+TEST(KCharPtrSetTest, AnswersExactAndCaseInsensitiveQuestionsInTurn) {
+    const char* const keys[] = {"joint", "Joint", "JOINT", "joInt", "cube", "Cube"};
+    std::mt19937 random(5);
+    KCharPtrSet set;
+    std::vector<std::pair<std::string, std::uintptr_t>> plain;
+    for (std::uintptr_t step = 1; step <= 20000; ++step) {
+        const std::string key = keys[random() % std::size(keys)];
+        if (random() % 5 < 2) {
+            set.Add(key.c_str(), step);
+            plain.emplace_back(key, step);
+            continue;
+        }
+        const bool exact = random() % 2;
+        set.SetCaseSensitive(exact);
+        const auto found = std::find_if(plain.begin(), plain.end(), [&](const auto& pair) {
+            return exact ? pair.first == key : std::tolower(pair.first[0]) == std::tolower(key[0]);
+        });
+        ASSERT_EQ(set.Get(key.c_str()), found == plain.end() ? 0 : found->second) << "step " << step;
+        ASSERT_EQ(set.Remove(key.c_str()), found != plain.end());
+        if (found != plain.end())
+            plain.erase(found);
+    }
 }
 
 TEST(KCharPtrSetTest, KeepsItsOwnKeysAndPairsWithoutValue) {

@@ -78,12 +78,18 @@ TEST(KDataType, ReadsAndWritesText) {
     EXPECT_FALSE(type->IsEqual(vector, near, 0.0001));
 }
 
-TEST(KDataType, ANewTypeRegistersItself) {
-    static KDataTypeNumber duplicate("Weight");
-    static KDataTypeNumber fresh("Aardvark");
-    EXPECT_EQ(KDataTypeGet("Aardvark"), &fresh);
-    EXPECT_TRUE(KDataTypeGet("Weight"));
-    EXPECT_EQ(KDataTypeGetCount(), 48);
+TEST(KDataType, ANewTypeIsRegisteredWhileItLives) {
+    const int count = KDataTypeGetCount();
+    {
+        KDataTypeNumber duplicate("Weight");
+        KDataTypeNumber fresh("Aardvark");
+        EXPECT_EQ(KDataTypeGet("Aardvark"), &fresh);
+        EXPECT_TRUE(KDataTypeGet("Weight"));
+        EXPECT_EQ(KDataTypeGetCount(), count + 2);
+    }
+    EXPECT_EQ(KDataTypeGet("Aardvark"), nullptr);
+    EXPECT_EQ(KDataTypeGet("Weight"), &gKDataTypeWeight);
+    EXPECT_EQ(KDataTypeGetCount(), count);
 }
 
 } // namespace

@@ -116,6 +116,33 @@ TEST_F(EventTest, ProcessWideEventsAreFoundByNameOrRunOnce) {
     EXPECT_EQ(mTrace, "AC5Bgf");
 }
 
+TEST_F(EventTest, ARegistrationTakesBackOnlyItself) {
+    KGlobalNamedEvent lost, kept;
+    lost.Register("Changed", &mA, kHear);
+    GlobalNamedEventRemove("Changed");
+    kept.Register("Changed", &mA, kHear);
+    EXPECT_FALSE(lost.Unregister());
+    KEventBase event;
+    EXPECT_TRUE(GlobalNamedEventCall("Changed", nullptr, &event));
+    EXPECT_EQ(mTrace, "A");
+    EXPECT_TRUE(kept.Unregister());
+    EXPECT_FALSE(GlobalNamedEventCall("Changed", nullptr, &event));
+}
+
+TEST_F(EventTest, TheQueueMayBeRunByACallbackOfItsOwn) {
+    mA.Action = [](KEventBase*) { GlobalEventCall(); };
+    const auto callAgain = [](void* trace) {
+        *static_cast<std::string*>(trace) += "f";
+        GlobalEventCall();
+    };
+    for (int i = 0; i < 3; ++i) {
+        GlobalEventAdd(callAgain, &mTrace);
+        GlobalEventAdd(&mA, kHear, nullptr, 0);
+    }
+    GlobalEventCall();
+    EXPECT_EQ(mTrace, "AAAfff");
+}
+
 TEST(KProgress, KeepsStatusAndCancelRequest) {
     IProgress* progress = KGetGlobalProgress();
     EXPECT_EQ(progress->IQuery(kInterfaceProgress), progress);

@@ -5,7 +5,10 @@
 
 #include "tests/kobject/libraryfixture.h"
 
+#include <iterator>
 #include <memory>
+#include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -115,6 +118,35 @@ TEST_F(ObjectTest, ParentsAreFoundUpwardsAndCyclesEnd) {
     KObjectList all;
     ObjectListGet(&root, all, KObject::ClassId);
     EXPECT_EQ(all.GetCount(), 3);
+}
+
+TEST_F(ObjectTest, GraphsMayBeDeepAndFullOfWays) {
+    constexpr int kDepth = 20000;
+    const auto anyLevel = static_cast<KObject::kParentType>(KObject::kDirectParent | KObject::kAnyAncestor);
+    std::vector<std::unique_ptr<KObject>> chain;
+    for (int i = 0; i < kDepth; ++i) {
+        chain.push_back(std::make_unique<KObject>());
+        if (i > 0)
+            chain[i - 1]->ConnectSrc(chain[i].get());
+    }
+    EXPECT_TRUE(chain.front()->IsParentOf(chain.back().get(), anyLevel));
+    KObjectList all;
+    ObjectListGet(chain.front().get(), all, KObject::ClassId);
+    EXPECT_EQ(all.GetCount(), kDepth);
+
+    // Each layer of two doubles the ways.
+    KObject layers[60][2], stranger;
+    for (int i = 1; i < 60; ++i) {
+        for (KObject& parent : layers[i - 1]) {
+            parent.ConnectSrc(&layers[i][0]);
+            parent.ConnectSrc(&layers[i][1]);
+        }
+    }
+    EXPECT_TRUE(layers[0][1].IsParentOf(&layers[59][0], anyLevel));
+    EXPECT_FALSE(stranger.IsParentOf(&layers[59][0], anyLevel));
+    KObjectList ways;
+    ObjectListGet(&layers[50][0], ways, KObject::ClassId);
+    EXPECT_EQ(ways.GetCount(), 1023);
 }
 
 TEST_F(ObjectTest, ListenersHearOfNewAndLostChildren) {
@@ -255,6 +287,72 @@ TEST_F(ObjectTest, AnEntityKeepsItsMembersNamesUnique) {
     EXPECT_STREQ(joints[18]->GetObjectName(), "Joint 17");
 }
 
+TEST_F(ObjectTest, MembersAreFoundByTheirNamesAfterAnySequence) {
+    const char* const given[] = {"Joint", "joint", "Joint 1", "ns:Joint", "Group::ns:Joint 2", "x08"};
+    std::mt19937 random(3);
+    KEntity entity;
+    std::vector<std::unique_ptr<KObject>> members;
+    for (int step = 0; step < 3000; ++step) {
+        const char* name = given[random() % std::size(given)];
+        const std::size_t chosen = random() % (members.size() + 1);
+        if (chosen == members.size() || random() % 4 == 0)
+            members.push_back(std::make_unique<KObject>(name, &entity));
+        else if (random() % 2)
+            members[chosen]->SetObjectFullName(name);
+        else
+            members.erase(members.begin() + chosen);
+
+        std::set<std::string> names;
+        for (const auto& member : members) {
+            ASSERT_EQ(entity.FindObjectByName(member->GetObjectFullName()), member.get()) << "step " << step;
+            names.insert(member->GetObjectFullName());
+        }
+        ASSERT_EQ(names.size(), members.size());
+    }
+}
+
+TEST_F(ObjectTest, AMemberMayEndItselfWhenItsEntityLetsGo) {
+    struct Fleeting : KObject {
+        using KObject::KObject;
+        ~Fleeting() override { DestructOnce(); }
+        void PlugCleanUp(KPlug* plug) override {
+            if (plug == this)
+                Destroy();
+        }
+    };
+    for (const bool entityEnds : {false, true}) {
+        auto entity = std::make_unique<KEntity>();
+        HdlKObject members[3];
+        for (HdlKObject& member : members) {
+            member = HdlKObject(new Fleeting("m", entity.get()));
+            member.Get()->SetSelectFlag(KObject::kSelected);
+        }
+        if (entityEnds)
+            entity.reset();
+        else
+            entity->DisconnectSrc(members[1].Get());
+        EXPECT_FALSE(members[1].IsValid());
+        entity.reset();
+        EXPECT_FALSE(members[0].IsValid() || members[2].IsValid());
+    }
+}
+
+TEST_F(ObjectTest, SetsMayBeNestedToAnyDepth) {
+    constexpr int kDepth = 5000;
+    KEntity entity;
+    std::vector<std::unique_ptr<KObjectSet>> sets;
+    for (int i = 0; i < kDepth; ++i) {
+        sets.push_back(std::make_unique<KObjectSet>());
+        if (i > 0)
+            sets[i - 1]->ConnectSrc(sets[i].get());
+    }
+    sets.back()->ConnectSrc(sets.front().get());
+    entity.RecursiveAdd(sets.front().get());
+    EXPECT_EQ(entity.GetSrcCount(), kDepth);
+    entity.RecursiveRemove(sets.front().get());
+    EXPECT_EQ(entity.GetSrcCount(), 0);
+}
+
 TEST_F(ObjectTest, MembersHaveOneEntityAndASelection) {
     KEntity first, second;
     auto a = std::make_unique<KObject>("a", &first);
@@ -323,16 +421,18 @@ TEST_F(ObjectTest, EntitiesMayEndBeforeTheirMembers) {
 
 // Merging.
 
+struct Apply : IApplyManager {
+    void* IQuery(unsigned long, int) override { return nullptr; }
+    void Destroy(bool) override {}
+    bool ObjectsReplaced(KObjectList& objects, int, int) override {
+        Replaced = objects[0].Get();
+        return true;
+    }
+    KObject* Replaced = nullptr;
+};
+
 TEST_F(ObjectTest, MergingMovesConnectionsAndTheName) {
-    struct Apply : IApplyManager {
-        void* IQuery(unsigned long, int) override { return nullptr; }
-        void Destroy(bool) override {}
-        bool ObjectsReplaced(KObjectList& objects, int, int) override {
-            Replaced = objects[0].Get();
-            return true;
-        }
-        KObject* Replaced = nullptr;
-    } apply;
+    Apply apply;
     KMergeInfo info;
     KEntity entity;
     KObject fresh("fresh", &entity), old, user, shared, child, conflicting;
@@ -352,6 +452,35 @@ TEST_F(ObjectTest, MergingMovesConnectionsAndTheName) {
     EXPECT_EQ(fresh.GetDstCount(), 1);
     EXPECT_EQ(apply.Replaced, &old);
     EXPECT_STREQ(fresh.GetObjectFullName(), "ns:old");
+
+    // Over itself, nothing happens.
+    EXPECT_FALSE(old.MergeOver(old, passes, apply, info));
+    EXPECT_TRUE(old.IsConnectedDst(&user) && old.IsConnectedSrc(&child));
+}
+
+TEST_F(ObjectTest, ListedObjectsAreKnownByTheirPresentNames) {
+    KMergeInfo info;
+    KObject a, sameName, nameless, other;
+    a.SetObjectName("a");
+    sameName.SetObjectName("a");
+    info.ReplacedObjects.Add(HdlKObject(&a));
+    info.OldObjects.Add(HdlKObject(&nameless));
+    EXPECT_TRUE(info.IsBeingReplaced(&sameName) && info.IsBeingReplaced(&nameless));
+    EXPECT_FALSE(info.IsBeingReplaced(&other));
+
+    a.SetObjectName("b");
+    EXPECT_FALSE(info.IsBeingReplaced(&sameName));
+    other.SetObjectName("b");
+    EXPECT_TRUE(info.IsBeingReplaced(&other));
+    info.ReplacedObjects.SetAt(0, HdlKObject(&sameName));
+    EXPECT_FALSE(info.IsBeingReplaced(&other));
+    {
+        KObject shortLived;
+        shortLived.SetObjectName("b");
+        info.ReplacedObjects.Add(HdlKObject(&shortLived));
+        EXPECT_TRUE(info.IsBeingReplaced(&other));
+    }
+    EXPECT_FALSE(info.IsBeingReplaced(&other));
 }
 
 // Worlds, start and stop.
@@ -383,6 +512,30 @@ TEST_F(ObjectTest, AWorldGivesTheLowestFreeIdentifiers) {
     state->Release();
     other->UnregisterObject(&third);
     other->Destroy();
+}
+
+TEST_F(ObjectTest, APropertyLeavesItsWorldWhenEitherEnds) {
+    KObject object;
+    KWorld* first = KWorld::Create();
+    KWorld* second = KWorld::Create();
+    const auto getIdentifier = [](KProperty* property) {
+        return property->GetPropertyInfo()->WorldIdentifier;
+    };
+    KProperty* shortLived = object.CreatePropertyFromType("s", kPropertyInt);
+    KProperty* property = object.CreatePropertyFromType("p", kPropertyInt);
+    first->RegisterProperty(shortLived);
+    first->RegisterProperty(property);
+    EXPECT_EQ(getIdentifier(property), 1);
+    object.PropertyDestroy(shortLived);
+    KProperty* next = object.CreatePropertyFromType("n", kPropertyInt);
+    first->RegisterProperty(next);
+    EXPECT_EQ(getIdentifier(next), 0);
+
+    first->Destroy();
+    EXPECT_EQ(getIdentifier(property), -1);
+    second->RegisterProperty(property);
+    EXPECT_EQ(getIdentifier(property), 0);
+    second->Destroy();
 }
 
 TEST(KBaseLib, ObjectsMayOutliveTheLibrary) {

@@ -2,7 +2,7 @@
 
 #include "kbaselib/kbaselib.h"
 #include "kobject/kentity.h"
-#include "kobject/klibrary.h"
+#include "kobject/kobjectcreator.h"
 #include "tests/token/projectfolder.h"
 #include "token/ktemporaryfilemanager.h"
 
