@@ -105,6 +105,55 @@ TEST_F(KOzaTakeNodeContainerTest, PropertiesNeverTakeOverChannelsOfTheNode) {
     }
 }
 
+/// An attribute with one animated property.
+class Glow : public KOzaNodeAttribute {
+public:
+    explicit Glow(KOzaSdkManager& manager) : KOzaNodeAttribute(manager) {
+        mIntensity = mProperties.CreatePropertyFromType("Intensity", kPropertyDouble, nullptr, true);
+    }
+
+    EAttributeType GetAttributeType() const override { return eLight; }
+    void AddChannels(KOzaTakeNode* takeNode) override {
+        GetNode()->CreateChannelsForProperty(mIntensity, takeNode);
+    }
+    void RemoveChannels(KOzaTakeNode* takeNode) override {
+        takeNode->GetKFCurveNode()->Delete(takeNode->GetKFCurveNode()->Find("Intensity"));
+    }
+    void FillPropertyList(void* list) override {
+        static_cast<KArrayTemplate<KProperty*>*>(list)->Add(mIntensity);
+    }
+
+    KProperty* mIntensity;
+
+private:
+    KObject mProperties;
+};
+
+TEST_F(KOzaTakeNodeContainerTest, AttributesBringTheirChannelsAndKeepThem) {
+    KOzaNode* node = CreateNode("Node");
+    node->CreateTakeNode("Run");
+    Glow glow(*mManager);
+    node->SetNodeAttribute(&glow);
+    KFCurve* curve = node->GetTakeNode(0)->GetLightIntensity();
+    ASSERT_NE(curve, nullptr);
+    ASSERT_NE(node->GetTakeNode(1)->GetLightIntensity(), nullptr);
+    curve->SetValue(3);
+    EXPECT_EQ(glow.mIntensity->AsDouble(), 3);
+
+    KOzaUserProperty* property = mManager->CreateKOzaUserProperty("intensity", "Real", "");
+    property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+    node->AddProperty(property);
+    property->SetDefaultValue(9.0);
+    node->RemoveProperty(property);
+    EXPECT_EQ(node->GetTakeNode(0)->GetLightIntensity(), curve);
+    EXPECT_EQ(curve->GetValue(), 3);
+
+    EXPECT_EQ(CreateNode("Other")->SetNodeAttribute(&glow), nullptr);
+    EXPECT_EQ(node->GetNodeAttribute(), nullptr);
+    EXPECT_EQ(node->GetTakeNode(1)->GetLightIntensity(), nullptr);
+    glow.GetNode()->SetNodeAttribute(nullptr);
+}
+
 TEST_F(KOzaTakeNodeContainerTest, AnimatableUserPropertiesHaveAChannelInEveryTake) {
     KOzaNode* node = CreateNode("Node");
     node->CreateTakeNode("Run");
