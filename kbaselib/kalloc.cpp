@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -13,6 +14,14 @@ void* (*malloc_handler)(std::size_t) = std::malloc;
 void* (*calloc_handler)(std::size_t, std::size_t) = std::calloc;
 void* (*realloc_handler)(void*, std::size_t) = std::realloc;
 void (*free_handler)(void*) = std::free;
+
+constexpr std::size_t kReserveSize = 4 << 20;
+constexpr std::size_t kLargestSmallObject = 64 << 10;
+
+void* gReserve = nullptr;
+bool gIsMemoryLow = false;
+
+void ReleaseReserve() { OzaSdkFree(std::exchange(gReserve, nullptr)); }
 
 } // namespace
 
@@ -35,13 +44,46 @@ void OzaSdkFree(void* block) {
         free_handler(block);
 }
 
-void SetMallocHandler(void* (*handler)(std::size_t)) { malloc_handler = handler; }
+void* OzaSdkNewSmall(std::size_t size) {
+    void* block = OzaSdkNew(size);
+    if (block || size > kLargestSmallObject)
+        return block;
 
-void SetCallocHandler(void* (*handler)(std::size_t, std::size_t)) { calloc_handler = handler; }
+    gIsMemoryLow = true;
+    if (!gReserve)
+        return nullptr;
+    ReleaseReserve();
+    return OzaSdkNew(size);
+}
 
-void SetReallocHandler(void* (*handler)(void*, std::size_t)) { realloc_handler = handler; }
+bool OzaSdkHoldReserve() {
+    if (!gReserve)
+        gReserve = OzaSdkMalloc(kReserveSize);
+    gIsMemoryLow = !gReserve;
+    return gReserve != nullptr;
+}
 
-void SetFreeHandler(void (*handler)(void*)) { free_handler = handler; }
+bool OzaSdkIsMemoryLow() { return gIsMemoryLow; }
+
+void SetMallocHandler(void* (*handler)(std::size_t)) {
+    ReleaseReserve();
+    malloc_handler = handler;
+}
+
+void SetCallocHandler(void* (*handler)(std::size_t, std::size_t)) {
+    ReleaseReserve();
+    calloc_handler = handler;
+}
+
+void SetReallocHandler(void* (*handler)(void*, std::size_t)) {
+    ReleaseReserve();
+    realloc_handler = handler;
+}
+
+void SetFreeHandler(void (*handler)(void*)) {
+    ReleaseReserve();
+    free_handler = handler;
+}
 
 } // namespace ozaplugins_200602
 

@@ -1,11 +1,27 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <new>
 
 /// The memory hooks: every block that the system obtains goes through them.
 ///
 /// They forward to four handlers, which are the C library's functions until something replaces them. An
 /// exhausted allocator is reported as a null pointer and in no other way.
+///
+/// Running out of memory ends an import, not the host. That takes one rule:
+///
+/// - What a file or a caller sizes is asked for with a hook, and the null pointer is reported where it is
+///   asked for.
+/// - Single small objects are too many to check each. For them, the SDK holds memory back: when a request
+///   first fails, it gives that up, asks once more, and says so.
+///   All classes with K_SDK_ALLOCATED, texts, and the standard containers with a KSdkAllocator ask this
+///   way.
+/// - Long work calls OzaSdkHoldReserve() before it starts, and asks OzaSdkIsMemoryLow() between two
+///   objects.
+///   When memory is low it stops with an error and takes back what it made.
+/// - A standard container without memory throws std::bad_alloc. The outermost operation catches it, see
+///   kWithoutMemory, so that no caller of the SDK meets it.
 namespace ozaplugins_200602 {
 
 // What was obtained with one pair goes back with the same pair. A null block is never passed to the handler.
@@ -20,21 +36,62 @@ void* OzaSdkCalloc(std::size_t count, std::size_t size);
 void* OzaSdkRealloc(void* block, std::size_t size);
 void OzaSdkFree(void* block);
 
+/// As OzaSdkNew, with a second try from the reserve for up to 64 KB.
+void* OzaSdkNewSmall(std::size_t size);
+
+/// Holds a few megabytes back for single small objects, unless they are held already. False when there are
+/// none.
+bool OzaSdkHoldReserve();
+
+/// Whether a small object had to come from the reserve, or found no memory at all, since that was held last.
+bool OzaSdkIsMemoryLow();
+
 /// Handlers are stored unchecked and serve every later call, also for blocks that older handlers gave out.
+/// What is held back goes back to the old ones first; whoever starts long work holds it anew.
 void SetMallocHandler(void* (*handler)(std::size_t size));
 void SetCallocHandler(void* (*handler)(std::size_t count, std::size_t size));
 void SetReallocHandler(void* (*handler)(void* block, std::size_t size));
 void SetFreeHandler(void (*handler)(void* block));
+
+/// For standard containers: their memory comes from the hooks, too.
+template <typename T> struct KSdkAllocator {
+    using value_type = T;
+
+    KSdkAllocator() = default;
+    template <typename Other> KSdkAllocator(const KSdkAllocator<Other>&) {}
+
+    T* allocate(std::size_t count) {
+        void* block = count <= SIZE_MAX / sizeof(T) ? OzaSdkNewSmall(count * sizeof(T)) : nullptr;
+        if (!block)
+            throw std::bad_alloc();
+        return static_cast<T*>(block);
+    }
+    void deallocate(T* block, std::size_t) { OzaSdkDelete(block); }
+
+    template <typename Other> bool operator==(const KSdkAllocator<Other>&) const { return true; }
+};
+
+/// What the operation answers, or the other answer when a container in it found no memory.
+template <typename Answer, typename Operation>
+Answer kWithoutMemory(Answer otherAnswer, Operation operation) {
+    try {
+        return operation();
+    } catch (const std::bad_alloc&) {
+        return otherAnswer;
+    }
+}
 
 } // namespace ozaplugins_200602
 
 /// In the public part of a class: its objects come from the hooks with new and go back with delete, and new
 /// gives a null pointer when no memory is left. Derived classes inherit it.
 #define K_SDK_ALLOCATED                                                                                      \
-    static void* operator new(std::size_t size) noexcept { return ::ozaplugins_200602::OzaSdkNew(size); }    \
+    static void* operator new(std::size_t size) noexcept {                                                   \
+        return ::ozaplugins_200602::OzaSdkNewSmall(size);                                                    \
+    }                                                                                                        \
     static void* operator new(std::size_t, void* place) noexcept { return place; }                           \
     static void* operator new[](std::size_t size) noexcept {                                                 \
-        return ::ozaplugins_200602::OzaSdkNewArray(size);                                                    \
+        return ::ozaplugins_200602::OzaSdkNewSmall(size);                                                    \
     }                                                                                                        \
     static void operator delete(void* block) noexcept { ::ozaplugins_200602::OzaSdkDelete(block); }          \
     static void operator delete(void*, void*) noexcept {}                                                    \

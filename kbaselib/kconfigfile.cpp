@@ -3,16 +3,23 @@
 #include "kbaselib/kfile.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/knumbertext.h"
+#include "kbaselib/kpath.h"
+#include "kbaselib/ksets.h"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
-#include <strings.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
 namespace ozaplugins_200602_KBaselib {
 
+using namespace ozaplugins_200602;
+
 namespace {
+
+using Text = std::basic_string<char, std::char_traits<char>, KSdkAllocator<char>>;
 
 struct SettingsLine {
     enum EKind { eOther, eSection, eEntry };
@@ -44,7 +51,8 @@ static std::string_view TrimToOneLine(const char* text) {
 static KString ToString(std::string_view text) { return KString(text.data(), static_cast<int>(text.size())); }
 
 static bool IsSameName(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return kToLower(x) == kToLower(y); });
 }
 
 static SettingsLine ParseLine(std::string_view line) {
@@ -66,8 +74,10 @@ static SettingsLine ParseLine(std::string_view line) {
     return {SettingsLine::eEntry, name, Trim(value)};
 }
 
-static std::vector<std::string_view> SplitLines(std::string_view text) {
-    std::vector<std::string_view> lines;
+using Lines = std::vector<std::string_view, KSdkAllocator<std::string_view>>;
+
+static Lines SplitLines(std::string_view text) {
+    Lines lines;
     while (!text.empty()) {
         const std::size_t end = std::min(text.find('\n'), text.size());
         lines.push_back(text.substr(0, end));
@@ -77,7 +87,7 @@ static std::vector<std::string_view> SplitLines(std::string_view text) {
 }
 
 // A missing file reads as an empty one. False when a file is there and cannot be read to its end.
-static bool ReadText(const char* fileName, std::string& text) {
+static bool ReadText(const char* fileName, Text& text) {
     KFile file;
     if (!file.Open(fileName, kFileRead, true))
         return access(fileName, F_OK) != 0;
@@ -88,16 +98,16 @@ static bool ReadText(const char* fileName, std::string& text) {
     return !file.GetError();
 }
 
-static std::string FormatSection(std::string_view name) { return "[" + std::string(name) + "]\n"; }
+static Text FormatSection(std::string_view name) { return "[" + Text(name) + "]\n"; }
 
-static std::string FormatEntry(std::string_view key, std::string_view value) {
-    return std::string(key).append(" = ").append(value) + "\n";
+static Text FormatEntry(std::string_view key, std::string_view value) {
+    return Text(key).append(" = ").append(value) + "\n";
 }
 
 // The text of a settings file with the entry in place of the key's old line, else at the end of its section.
-static std::string InsertEntry(std::string_view text, std::string_view section, std::string_view key,
-                               const std::string& entry) {
-    std::string result;
+static Text InsertEntry(std::string_view text, std::string_view section, std::string_view key,
+                        const Text& entry) {
+    Text result;
     bool isSectionFound = false, isInSection = false, isWritten = false;
 
     for (const std::string_view line : SplitLines(text)) {
@@ -137,22 +147,22 @@ static std::string InsertEntry(std::string_view text, std::string_view section, 
 }
 
 bool KConfigFile::IgnoringCase::operator()(const KString& a, const KString& b) const {
-    return strcasecmp(a, b) < 0;
+    return kCompareNoCase(a, b) < 0;
 }
 
 KConfigFile::KConfigFile(const char* name, bool inMemory) {
     SetNames(name, KLib_GetConfigDirectory());
-    if (inMemory) {
+    if (inMemory)
         mSections = std::make_unique<Sections>();
-        mIsReadable = ReadSections(*mSections);
-    }
+    if (mSections)
+        mIsReadable = kWithoutMemory(false, [this] { return ReadSections(*mSections); });
 }
 
 KConfigFile::KConfigFile(const char* name, const char* directory) { SetNames(name, directory); }
 
 KConfigFile::~KConfigFile() {
     if (mModified && mIsReadable)
-        WriteSections(*mSections);
+        kWithoutMemory(false, [this] { return WriteSections(*mSections); });
 }
 
 void KConfigFile::SetNames(const char* name, const char* directory) {
@@ -168,8 +178,8 @@ void KConfigFile::SetNames(const char* name, const char* directory) {
 }
 
 bool KConfigFile::ReadSections(Sections& sections) const {
-    std::string text;
-    const bool isReadable = ReadText(mFileName, text);
+    Text text;
+    bool isReadable = ReadText(mFileName, text);
 
     // Of keys that repeat, the first one counts.
     Entries* section = nullptr;
@@ -178,13 +188,14 @@ bool KConfigFile::ReadSections(Sections& sections) const {
         if (parsed.mKind == SettingsLine::eSection)
             section = &sections[ToString(parsed.mName)];
         else if (parsed.mKind == SettingsLine::eEntry && section)
-            section->emplace(ToString(parsed.mName), ToString(parsed.mValue));
+            isReadable &=
+                section->emplace(ToString(parsed.mName), ToString(parsed.mValue)).first->second.IsOK();
     }
     return isReadable;
 }
 
 bool KConfigFile::WriteSections(const Sections& sections) const {
-    std::string text;
+    Text text;
     for (const auto& [name, entries] : sections) {
         if (!text.empty())
             text += '\n';
@@ -195,17 +206,37 @@ bool KConfigFile::WriteSections(const Sections& sections) const {
     return ReplaceFile(text);
 }
 
-bool KConfigFile::ReplaceFile(const std::string& text) const {
+// The file that a name leads to, through links: these stay. One that leads to nothing yet gets its file.
+static KString FollowLinks(const KString& name) {
+    struct stat facts;
+    if (lstat(name, &facts) != 0 || !S_ISLNK(facts.st_mode))
+        return name;
+
+    KFile().Open(name, kFileAppend, true);
+    char* target = realpath(name, nullptr);
+    const KString followed = target ? KString(target) : name;
+    std::free(target);
+    return followed;
+}
+
+bool KConfigFile::ReplaceFile(std::string_view text) const {
     // All settings files of a directory share the backup name; the process number keeps two hosts apart.
-    const KString backupName = mBackupName + "." + static_cast<int>(getpid());
+    const KString fileName = FollowLinks(mFileName);
+    const KString backupName = ExtractDirectory(fileName) + "/" + ExtractFileName(mBackupName, true) + "." +
+                               static_cast<int>(getpid());
 
     KFile backup;
     if (!backup.Open(backupName, kFileWrite, true))
         return false;
+
+    // Before anything is written: what others may not read, they may not read here either.
+    struct stat facts;
+    if (stat(fileName, &facts) == 0)
+        chmod(backupName, facts.st_mode & 07777);
     backup.Write(text.data(), text.size());
     backup.Close();
 
-    if (!backup.GetError() && KFile::Rename(backupName, mFileName) == 0)
+    if (!backup.GetError() && KFile::Rename(backupName, fileName) == 0)
         return true;
     KFile::Remove(backupName);
     return false;
@@ -226,8 +257,10 @@ const char* KConfigFile::Get(const char* section, const char* key, const char* d
     }
 
     Sections sections;
-    ReadSections(sections);
-    const KString* value = Find(sections, section, key);
+    const KString* value = kWithoutMemory<const KString*>(nullptr, [&] {
+        ReadSections(sections);
+        return Find(sections, section, key);
+    });
     if (!value && !defaultValue)
         return nullptr;
     mValue = value ? value->ToChars() : defaultValue;
@@ -238,21 +271,38 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
     const std::string_view sectionName = TrimToOneLine(section);
     const std::string_view keyName = TrimToOneLine(key);
     const std::string_view valueText = TrimToOneLine(value);
-    if (mSections) {
-        (*mSections)[ToString(sectionName)][ToString(keyName)] = ToString(valueText);
-        mModified = true;
-        return true;
-    }
 
-    std::string text;
+    // The file has no form for these, and would read them as something else.
+    const auto holds = [](std::string_view text, const char* characters) {
+        return text.find_first_of(characters) != text.npos;
+    };
+    if (holds(sectionName, ";]") || holds(keyName, ";=[]") || holds(valueText, ";") ||
+        valueText.starts_with('='))
+        return false;
+
+    return kWithoutMemory(false, [&] {
+        if (!mSections)
+            return SetInFile(sectionName, keyName, valueText, comment);
+
+        const KString newValue = ToString(valueText);
+        if (newValue.IsOK())
+            (*mSections)[ToString(sectionName)][ToString(keyName)] = newValue;
+        mModified |= newValue.IsOK();
+        return newValue.IsOK();
+    });
+}
+
+bool KConfigFile::SetInFile(std::string_view section, std::string_view key, std::string_view value,
+                            const char* comment) const {
+    Text text;
     if (!ReadText(mFileName, text))
         return false;
 
-    std::string line(valueText);
+    Text line(value);
     if (comment)
         line.append(" ; ").append(TrimToOneLine(comment));
     const bool isNew = access(mFileName, F_OK) != 0;
-    text = InsertEntry(text, sectionName, keyName, FormatEntry(keyName, line));
+    text = InsertEntry(text, section, key, FormatEntry(key, line));
     return ReplaceFile(isNew ? text + "\n" : text);
 }
 

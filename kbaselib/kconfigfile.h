@@ -4,7 +4,7 @@
 
 #include <map>
 #include <memory>
-#include <string>
+#include <string_view>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -16,7 +16,8 @@ namespace ozaplugins_200602_KBaselib {
 /// A value is one line without ';'; longer text is cut at its first line break. Either every call works on
 /// the file itself, so that it sees and leaves the newest state, or all work on a copy in memory, which the
 /// destructor writes back, sorted and without comments, when something was set. Writing puts the whole text
-/// beside the old file and then replaces that, so a failure leaves the old file in place.
+/// beside the old file and then replaces that, so a failure leaves the old file in place. Links stay links,
+/// and a file keeps its rights.
 class KConfigFile {
 public:
     K_SDK_ALLOCATED
@@ -34,7 +35,10 @@ public:
     /// The value, or the default (possibly null) when the key is missing. Valid until the next call.
     const char* Get(const char* section, const char* key, const char* defaultValue);
 
-    /// Replaces the value or adds it at the end of the section. False when the file could not be written.
+    /// Replaces the value or adds it at the end of the section. False when the file could not be written, or
+    /// has no form for a text: a ';' anywhere, '=' or brackets in a key, ']' in a section, a value that
+    /// begins with
+    /// '='.
     bool Set(const char* section, const char* key, const char* value, const char* comment);
 
     /// Sets the value only when the key is missing.
@@ -47,14 +51,21 @@ private:
     struct IgnoringCase {
         bool operator()(const KString& a, const KString& b) const;
     };
-    using Entries = std::map<KString, KString, IgnoringCase>;
-    using Sections = std::map<KString, Entries, IgnoringCase>;
+    template <typename T>
+    using Named =
+        std::map<KString, T, IgnoringCase, ozaplugins_200602::KSdkAllocator<std::pair<const KString, T>>>;
+    using Entries = Named<KString>;
+    struct Sections : Named<Entries> {
+        K_SDK_ALLOCATED
+    };
 
     void SetNames(const char* name, const char* directory);
     bool ReadSections(Sections& sections) const;
     static const KString* Find(const Sections& sections, const char* section, const char* key);
     bool WriteSections(const Sections& sections) const;
-    bool ReplaceFile(const std::string& text) const;
+    bool SetInFile(std::string_view section, std::string_view key, std::string_view value,
+                   const char* comment) const;
+    bool ReplaceFile(std::string_view text) const;
 
     KString mFileName;
     KString mBackupName;

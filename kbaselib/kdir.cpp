@@ -54,15 +54,21 @@ bool KDir::Create(const char* path) {
 
 // The full names of what a directory holds. They are read before anything is removed, since a listing may
 // skip entries of a directory that changes under it.
-static std::vector<KString> ListEntries(const char* path) {
-    std::vector<KString> entries;
+using Entries = std::vector<KString, ozaplugins_200602::KSdkAllocator<KString>>;
+
+static Entries ListEntries(const char* path) {
+    Entries entries;
     DIR* listing = opendir(path);
     if (!listing)
         return entries;
 
-    while (const dirent* entry = readdir(listing))
-        if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0)
-            entries.push_back(KString(path) + "/" + entry->d_name);
+    // Without memory the list ends early, and what is missing in it stays on disk.
+    ozaplugins_200602::kWithoutMemory(false, [&] {
+        while (const dirent* entry = readdir(listing))
+            if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0)
+                entries.push_back(KString(path) + "/" + entry->d_name);
+        return true;
+    });
     closedir(listing);
     return entries;
 }

@@ -2,6 +2,7 @@
 
 #include "kbaselib/kdir.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -32,8 +33,7 @@ bool KFile::Open(const char* name, const char* mode) {
     KFile::Close();
     mFailedAtClose = false;
     mFullFileName = name;
-    mStream = std::fopen(mFullFileName, mode);
-    return mStream != nullptr;
+    return WideCharFileOpen(&mStream, mFullFileName, mode);
 }
 
 void KFile::Close() {
@@ -185,6 +185,14 @@ char* KFgets(char* buffer, int size, std::FILE* file) {
 
 bool WideCharFileOpen(std::FILE** file, const char* name, const char* mode) {
     *file = std::fopen(name, mode);
+
+    // The C library opens folders for reading, too.
+    struct stat facts;
+    if (*file && fstat(fileno(*file), &facts) == 0 && S_ISDIR(facts.st_mode)) {
+        std::fclose(*file);
+        *file = nullptr;
+        errno = EISDIR;
+    }
     return *file != nullptr;
 }
 

@@ -135,6 +135,7 @@ bool KCopyFile(const char* destination, const char* source);
 /// As fgets, but a line may end with LF, CR LF or a lone CR. The line end stays in the buffer as it was.
 char* KFgets(char* buffer, int size, std::FILE* file);
 
+/// Opens a stream as the C library does, but no folder.
 bool WideCharFileOpen(std::FILE** file, const char* name, const char* mode);
 
 /// A path that no file has, in the directory (else the temporary one): the prefix and a random rest. No file

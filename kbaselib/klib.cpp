@@ -10,9 +10,17 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-static constinit KString Global_Directory;
-static constinit KString Home_Directory;
-static constinit KString Config_Directory;
+/// A text that is never destroyed, since logs are written while the program ends, too.
+union LastingText {
+    constexpr LastingText() : mText() {}
+    ~LastingText() {}
+
+    KString mText;
+};
+
+static constinit LastingText Global_Directory;
+static constinit LastingText Home_Directory;
+static constinit LastingText Config_Directory;
 
 static char gProjectFilePath[1024];
 
@@ -21,12 +29,12 @@ static bool gGlobalApplicationNew = false;
 static bool gGlobalApplicationMerge = false;
 static int gGlobalApplicationLock = 0;
 
-const char* KLib_GetMasterDirectory() { return Global_Directory; }
-const char* KLib_GetHomeDirectory() { return Home_Directory; }
-const char* KLib_GetConfigDirectory() { return Config_Directory; }
-void KLib_SetMasterDirectory(const char* directory) { Global_Directory = directory; }
-void KLib_SetHomeDirectory(const char* directory) { Home_Directory = directory; }
-void KLib_SetConfigDirectory(const char* directory) { Config_Directory = directory; }
+const char* KLib_GetMasterDirectory() { return Global_Directory.mText; }
+const char* KLib_GetHomeDirectory() { return Home_Directory.mText; }
+const char* KLib_GetConfigDirectory() { return Config_Directory.mText; }
+void KLib_SetMasterDirectory(const char* directory) { Global_Directory.mText = directory; }
+void KLib_SetHomeDirectory(const char* directory) { Home_Directory.mText = directory; }
+void KLib_SetConfigDirectory(const char* directory) { Config_Directory.mText = directory; }
 
 void KLib_SetProjectFilePath(const char* path) {
     const KString cleaned = KCleanPath(path).Left(sizeof(gProjectFilePath) - 1);

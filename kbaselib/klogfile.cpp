@@ -31,6 +31,9 @@ OzaLogFile& OzaLogFile::operator+=(const char* message) {
 
 // A file that adds to the descriptor and, when it closes, leaves it open.
 static std::FILE* OpenDescriptor(int descriptor) {
+    // What was printed there before and waits in a buffer comes first.
+    std::fflush(nullptr);
+
     const int copy = dup(descriptor);
     std::FILE* file = copy < 0 ? nullptr : fdopen(copy, "a");
     if (copy >= 0 && !file)

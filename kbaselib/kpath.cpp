@@ -5,12 +5,18 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unistd.h>
 #include <vector>
 
 namespace ozaplugins_200602_KBaselib {
+
+using namespace ozaplugins_200602;
+
+using Text = std::basic_string<char, std::char_traits<char>, KSdkAllocator<char>>;
+using Names = std::vector<std::string_view, KSdkAllocator<std::string_view>>;
 
 static constexpr std::size_t kNone = std::string_view::npos;
 static constexpr char kSeparators[] = "/\\";
@@ -39,15 +45,13 @@ static std::size_t FindNextSeparator(std::string_view path, std::size_t start) {
     return slash != kNone ? slash : path.find('\\', start);
 }
 
-static std::string Join(std::string_view directory, std::string_view name) {
-    std::string path(directory);
-    if (!path.empty() && !IsSeparator(path.back()))
-        path += '/';
-    return path.append(name);
+static KString Join(std::string_view directory, std::string_view name) {
+    const bool needsSeparator = !directory.empty() && !IsSeparator(directory.back());
+    return ToString(directory) + (needsSeparator ? "/" : "") + ToString(name);
 }
 
-static std::vector<std::string_view> SplitNames(std::string_view path) {
-    std::vector<std::string_view> names;
+static Names SplitNames(std::string_view path) {
+    Names names;
     for (std::size_t end, start = 0; start < path.size(); start = end + 1) {
         end = std::min(path.find_first_of(kSeparators, start), path.size());
         if (end > start)
@@ -70,7 +74,8 @@ KString ExtractFileExtension(const char* path) {
 
 KString ExtractDirectory(const char* path) {
     const std::string_view text = View(path);
-    return ToString(text.substr(0, FindDirectoryEnd(text)));
+    const std::size_t end = FindDirectoryEnd(text);
+    return end == 0 ? KString("/") : ToString(text.substr(0, end));
 }
 
 KString ExtractDirectoryFromFilePath(const char* path) {
@@ -128,76 +133,102 @@ bool TestFileExtension(const char* path, const char* extension) {
 
 bool TestKVFileExtension(const char* path) { return TestFileExtension(path, "oza"); }
 
-KString MakeFullPath(const char* directory, const char* name) {
-    if (View(name).substr(0, 1) == "/")
-        return name;
-    return KCleanPath(Join(View(directory), View(name)).c_str());
+// The root that a path of another system begins with, "C:" before a separator or "\\". Such a path is no
+// name in a folder here.
+static std::string_view GetForeignRoot(std::string_view path) {
+    const bool hasDrive = path.size() > 2 && kToLower(path[0]) >= 'a' && kToLower(path[0]) <= 'z' &&
+                          path[1] == ':' && IsSeparator(path[2]);
+    return path.substr(0, hasDrive || path.starts_with("\\\\") ? 2 : 0);
 }
 
-KString KCleanPath(const char* path) {
-    const std::string_view text = View(path);
-    const bool isAbsolute = text.substr(0, 1) == "/";
+KString MakeFullPath(const char* directory, const char* name) {
+    if (View(name).substr(0, 1) == "/" || !GetForeignRoot(View(name)).empty())
+        return name;
+    return KCleanPath(Join(View(directory), View(name)));
+}
 
-    // Keep the names that lead somewhere, behind the ".." that nothing cancels.
-    std::vector<std::string_view> kept;
-    std::size_t climbs = 0;
-    for (const std::string_view name : SplitNames(text)) {
+// The names that a path leads through, behind the ".." that nothing cancels.
+struct CleanNames {
+    Names Kept;
+    std::size_t Climbs = 0;
+};
+
+static CleanNames CleanUpNames(std::string_view path) {
+    CleanNames clean;
+    for (const std::string_view name : SplitNames(path)) {
         if (name == ".")
             continue;
-        if (name != "..")
-            kept.push_back(name);
-        else if (kept.size() > climbs)
-            kept.pop_back();
-        else if (isAbsolute)
-            return KString();
-        else {
-            kept.push_back(name);
-            ++climbs;
+        if (name == ".." && clean.Kept.size() > clean.Climbs) {
+            clean.Kept.pop_back();
+            continue;
         }
+        clean.Kept.push_back(name);
+        clean.Climbs += name == "..";
     }
+    return clean;
+}
 
-    if (kept.empty())
-        return isAbsolute ? KString("/") : KString().Invalidate();
+static KString CleanPath(std::string_view text) {
+    const std::string_view root = GetForeignRoot(text);
+    const bool isAbsolute = text.substr(root.size()).starts_with('/') || root.ends_with(':');
 
-    std::string cleaned;
-    for (const std::string_view name : kept) {
-        if (isAbsolute || !cleaned.empty())
+    const CleanNames clean = CleanUpNames(text.substr(root.size()));
+    if (clean.Climbs > 0 && (isAbsolute || !root.empty()))
+        return KString();
+    if (clean.Kept.empty())
+        return isAbsolute ? ToString(root) + "/" : KString().Invalidate();
+
+    Text cleaned(root);
+    for (const std::string_view name : clean.Kept) {
+        if (isAbsolute || cleaned.size() > root.size())
             cleaned += '/';
         cleaned += name;
     }
     return ToString(cleaned);
 }
 
+KString KCleanPath(const char* path) {
+    return kWithoutMemory(KString(nullptr), [path] { return CleanPath(View(path)); });
+}
+
 KString KFullPath(const char* path) {
-    if (!GetIsRelativePath(path))
+    if (!GetIsRelativePath(path) || !GetForeignRoot(path).empty())
         return KCleanPath(path);
-    return KCleanPath(Join(View(KGetCurrentDirectory()), path).c_str());
+    return KCleanPath(Join(View(KGetCurrentDirectory()), path));
 }
 
-// The directory of a file, from the root or from the drive, so that names in it can be compared.
+// The directory of a file, from the root of its drive.
 static KString ExtractFullDirectory(std::string_view path) {
-    const bool isRooted = !path.empty() && (IsSeparator(path[0]) || GetDriveLength(path) > 0);
-    const std::string directory(path.substr(0, FindFileName(path)));
-    return KCleanPath((isRooted ? directory : Join(View(KGetCurrentDirectory()), directory)).c_str());
+    const std::size_t driveLength = GetDriveLength(path);
+    const bool isRooted = driveLength > 0 || (!path.empty() && IsSeparator(path[0]));
+    const std::size_t end = std::max(driveLength, FindFileName(path));
+    const std::string_view directory = path.substr(driveLength, end - driveLength);
+    return isRooted ? ToString(directory) : Join(View(KGetCurrentDirectory()), directory);
 }
 
-KString GetRelativePath(const char* reference, const char* target) {
-    const std::string_view drive = View(target).substr(0, GetDriveLength(View(target)));
-    if (!target || !*target || drive != View(reference).substr(0, GetDriveLength(View(reference))))
-        return target;
-
-    const KString referenceDirectory = ExtractFullDirectory(View(reference));
-    const KString targetDirectory = ExtractFullDirectory(target);
-    const auto from = SplitNames(View(referenceDirectory));
-    const auto to = SplitNames(View(targetDirectory));
+// From the directory of one file to that of another, both from the root.
+static KString RelateDirectories(const KString& reference, const KString& target) {
+    // At the root, ".." is the root.
+    const CleanNames fromNames = CleanUpNames(View(reference)), toNames = CleanUpNames(View(target));
+    const std::span from = std::span(fromNames.Kept).subspan(fromNames.Climbs);
+    const std::span to = std::span(toNames.Kept).subspan(toNames.Climbs);
     const auto [firstUp, firstDown] = std::mismatch(from.begin(), from.end(), to.begin(), to.end());
 
-    std::string relative;
+    Text relative;
     for (auto name = firstUp; name != from.end(); ++name)
         relative += "../";
     for (auto name = firstDown; name != to.end(); ++name)
         relative.append(*name) += '/';
-    return ToString(relative) + ExtractFileName(target, true);
+    return ToString(relative);
+}
+
+KString GetRelativePath(const char* reference, const char* target) {
+    if (!target || !*target || ExtractDrive(target) != ExtractDrive(reference))
+        return target;
+
+    const KString from = ExtractFullDirectory(View(reference)), to = ExtractFullDirectory(target);
+    return kWithoutMemory(KString(nullptr), [&] { return RelateDirectories(from, to); }) +
+           ExtractFileName(target, true);
 }
 
 KString GetRelativeFilePath(const char* reference, const char* target) {

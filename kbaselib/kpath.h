@@ -14,7 +14,8 @@ KString ExtractFileName(const char* path, bool keepExtension);
 /// The text after the last '.' of the file name, "" when it has none.
 KString ExtractFileExtension(const char* path);
 
-/// The text before the last separator. A path without one is returned whole by the first, "" by the second.
+/// The text before the last separator, "/" for what lies in the root. A path without one is returned whole by
+/// the first, "" by the second.
 KString ExtractDirectory(const char* path);
 KString ExtractDirectoryFromFilePath(const char* path);
 
@@ -35,12 +36,14 @@ bool TestFileExtension(const char* path, const char* extension);
 /// Whether the path names a file of the system's own format, ".oza".
 bool TestKVFileExtension(const char* path);
 
-/// The name in the directory, cleaned. An absolute name stays as it is.
+/// The name in the directory, cleaned.
+/// An absolute name stays as it is, also one of another system, as "C:\tex" and "\\host\tex" are: there is
+/// no folder here that it could lie in.
 KString MakeFullPath(const char* directory, const char* name);
 
 /// The path without ".", "..", doubled and trailing separators; only the ".." at the start of a relative path
-/// remain. "" for a path that climbs above the root, and the invalid string for a relative path to nowhere
-/// else (a/..).
+/// remain, and a "\\" in front. "" for a path that climbs above the root, and the invalid string for a
+/// relative path to nowhere else (a/..).
 KString KCleanPath(const char* path);
 
 /// The cleaned path, from the root: a relative one is taken from the current directory.

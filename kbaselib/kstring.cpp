@@ -1,9 +1,9 @@
 #include "kbaselib/kstring.h"
 
 #include "kbaselib/knumbertext.h"
+#include "kbaselib/ksets.h"
 
 #include <algorithm>
-#include <cctype>
 #include <climits>
 #include <cstdint>
 #include <cstring>
@@ -26,9 +26,7 @@ int GetLength(const char* s) { return ToLength(std::strlen(s)); }
 /// The length of the first n characters, fewer when s ends before.
 int GetLength(const char* s, int n) { return static_cast<int>(strnlen(s, n)); }
 
-int ToUpper(char c) { return std::toupper(static_cast<unsigned char>(c)); }
-
-bool IsSpace(char c) { return std::isspace(static_cast<unsigned char>(c)) != 0; }
+bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 } // namespace
 
@@ -103,7 +101,7 @@ bool KString::AllocBuffer(int n, char*& old) {
     old = nullptr;
     char* buffer = mInline;
     if (n > kInlineLength)
-        buffer = static_cast<char*>(OzaSdkNewArray(static_cast<std::size_t>(n) + 1));
+        buffer = static_cast<char*>(OzaSdkNewSmall(static_cast<std::size_t>(n) + 1));
     if (n < 0 || !buffer) {
         Invalidate();
         return false;
@@ -272,6 +270,12 @@ KString KString::GetToken(int index, const char* delimiters) const {
     return KString();
 }
 
+KString KString::GetNextToken(int& position, const char* delimiters) const {
+    int start;
+    position = std::clamp(position, 0, mLength);
+    return FindToken(start, position, delimiters) ? KString(mBuffer + start, position - start) : KString();
+}
+
 /// The first token at or after end, which then bounds it.
 bool KString::FindToken(int& start, int& end, const char* delimiters) const {
     start = end;
@@ -285,16 +289,7 @@ bool KString::FindToken(int& start, int& end, const char* delimiters) const {
 
 int KString::Compare(const char* s) const { return std::strcmp(mBuffer, s ? s : ""); }
 
-int KString::CompareNoCase(const char* s) const {
-    const char* own = mBuffer;
-    if (!s)
-        s = "";
-    while (*own && ToUpper(*own) == ToUpper(*s)) {
-        ++own;
-        ++s;
-    }
-    return ToUpper(*own) - ToUpper(*s);
-}
+int KString::CompareNoCase(const char* s) const { return kCompareNoCase(mBuffer, s ? s : ""); }
 
 KString KString::Mid(int start, int count) const {
     KString result;
@@ -304,14 +299,14 @@ KString KString::Mid(int start, int count) const {
 
 KString KString::Right(int n) const { return Mid(n >= 0 && n < mLength ? mLength - n : 0, n); }
 
-KString KString::Upper() const { return Convert(std::toupper); }
+KString KString::Upper() const { return Convert(kToUpper); }
 
-KString KString::Lower() const { return Convert(std::tolower); }
+KString KString::Lower() const { return Convert(kToLower); }
 
-KString KString::Convert(int (*convert)(int)) const {
+KString KString::Convert(char (*convert)(char)) const {
     KString result(*this);
     for (int i = 0; i < result.mLength; ++i)
-        result.mBuffer[i] = static_cast<char>(convert(static_cast<unsigned char>(mBuffer[i])));
+        result.mBuffer[i] = convert(mBuffer[i]);
     return result;
 }
 

@@ -12,6 +12,10 @@ namespace ozaplugins_200602_KBaselib {
 extern char ksNilString[1];
 extern char ksErrorString[1];
 
+/// Letter case never follows the host's language: only the letters of ASCII have one.
+constexpr char kToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c; }
+constexpr char kToUpper(char c) { return c >= 'a' && c <= 'z' ? char(c - ('a' - 'A')) : c; }
+
 /// The text of the whole system: 8-bit characters of no particular encoding, with a terminating NUL.
 ///
 /// A string owns its characters and copies are full copies. Up to 62 characters live in the object itself; a
@@ -127,6 +131,10 @@ public:
     int GetTokenCount(const char* delimiters) const;
     KString GetToken(int index, const char* delimiters) const;
 
+    /// The tokens one after the other, in one walk: begin with a position of 0, and "" means that none is
+    /// left.
+    KString GetNextToken(int& position, const char* delimiters) const;
+
     /// As strcmp. A null pointer counts as the empty text.
     int Compare(const char* s) const;
     int CompareNoCase(const char* s) const;
@@ -174,7 +182,7 @@ private:
     }
     int GetIndex(const char* found) const { return found ? static_cast<int>(found - mBuffer) : -1; }
     bool FindToken(int& start, int& end, const char* delimiters) const;
-    KString Convert(int (*convert)(int)) const;
+    KString Convert(char (*convert)(char)) const;
 
     friend KString operator+(const KString& a, const KString& b);
 

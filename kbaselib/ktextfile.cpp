@@ -4,11 +4,9 @@
 #include "kbaselib/knumbertext.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <strings.h>
 #include <utility>
 
 namespace ozaplugins_200602_KBaselib {
@@ -27,8 +25,7 @@ KTextFile::~KTextFile() {
 
 bool KTextFile::Open(const char* path, const char* mode) {
     Close();
-    mFile = std::fopen(path, mode);
-    if (!mFile)
+    if (!WideCharFileOpen(&mFile, path, mode))
         return false;
 
     // Reading from a file opened only for writing would leave it with an error.
@@ -277,7 +274,7 @@ int KTextFile::Print(int indent, const char* format, ...) {
 
 bool KTextFile::Find(const char* set, char c) {
     for (; set && *set; ++set)
-        if (std::tolower(static_cast<unsigned char>(*set)) == static_cast<unsigned char>(c))
+        if (kToLower(*set) == c)
             return true;
     return false;
 }
@@ -289,8 +286,10 @@ const char* KTextFile::Strip(const char* text) const {
 }
 
 const char* KTextFile::CmpTok(const char* text, const KToken& token) {
-    const std::size_t length = std::strlen(token.mName);
-    return text && strncasecmp(text, token.mName, length) == 0 ? text + length : nullptr;
+    for (const char* name = token.mName; text && *name; ++name, ++text)
+        if (kToLower(*text) != kToLower(*name))
+            return nullptr;
+    return text;
 }
 
 } // namespace ozaplugins_200602_KBaselib

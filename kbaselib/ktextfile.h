@@ -67,10 +67,11 @@ public:
     bool PeakChar(char& c) const;
     bool GetChar(char& c);
 
-    /// The text up to the next string delimiter, at most count characters. The buffer holds count + 1.
-    bool GetString(char* buffer, int count);
-
+    /// The text up to the next string delimiter, however long: names are read with this.
     bool GetString(KString& text);
+
+    /// The same into a buffer of count + 1 characters. What is left of a longer word is the next word.
+    bool GetString(char* buffer, int count);
 
     bool GetInteger(int& value);
 
@@ -105,6 +106,11 @@ public:
 
     /// The position behind the token's name when the text begins with it, else null.
     static const char* CmpTok(const char* text, const KToken& token);
+
+protected:
+    /// What the line still holds, for parsers that take it apart themselves, and where they stopped in it.
+    const char* GetRestOfLine() const { return mPosition; }
+    void SetRestOfLine(const char* rest) { mPosition = Strip(rest); }
 
 private:
     bool ReadPhysicalLine();

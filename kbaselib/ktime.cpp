@@ -88,19 +88,29 @@ std::uint64_t GetTicksInBlock(const Division& division, int minute, int second, 
            Multiply(existing, division.FrameTicks);
 }
 
-/// The number behind a decimal point, as hundredths.
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+const char* SkipBlanks(const char* text) { return text + std::strspn(text, " \t"); }
+
+/// The decimals behind a point, as hundredths.
 std::int64_t ReadHundredths(const char* text) {
-    std::int64_t number;
-    const char* end = kReadInt64(text, number);
-    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    if (end - text == 1 || (end - text > 1 && !isDigit(end[-2])))
-        return number * 10;
-    while (number <= -100 || number >= 100)
-        number /= 10;
-    return number;
+    text = SkipBlanks(text);
+    if (!IsDigit(text[0]))
+        return 0;
+    return (text[0] - '0') * 10 + (IsDigit(text[1]) ? text[1] - '0' : 0);
 }
 
-bool BeginsWithMinus(const char* text) { return text[std::strspn(text, " \t")] == '-'; }
+/// The text behind its sign; a blank may follow that.
+char* TakeSign(char* text, bool& negative) {
+    text += std::strspn(text, " \t");
+    negative = *text == '-';
+    if (*text == '-' || *text == '+')
+        ++text;
+    return text + std::strspn(text, " \t");
+}
+
+/// What infinite times are written as: "---" or "---:--:--.--", with or without a residual.
+bool IsInfinity(const char* text) { return std::strstr(text, "---") && !text[std::strspn(text, " -:.()")]; }
 
 /// Cuts the text at its first such character and answers what follows it, or null.
 char* CutAt(char* text, char c) {
@@ -252,11 +262,13 @@ KTime::Parts KTime::GetParts(ETimeMode mode) const {
 
 KTime KTime::GetFramedTime(bool round) const {
     const Division* division = FindDivision(eModeGlobal);
-    if (!division)
+    if (!division || IsInfinite())
         return *this;
     const std::int64_t rest = mTicks % division->FrameTicks;
     const KTime boundary(mTicks - rest);
-    return round && rest >= division->FrameTicks - rest ? boundary + KTime(division->FrameTicks) : boundary;
+    const bool isNextNearer = round && rest >= division->FrameTicks - rest;
+    const bool hasNext = boundary.mTicks <= kPlusInfinityTicks - division->FrameTicks;
+    return isNextNearer && hasNext ? boundary + KTime(division->FrameTicks) : boundary;
 }
 
 char* KTime::GetTimeString(char* text, int parts, ETimeMode mode, ETimeProtocol protocol) const {
@@ -306,53 +318,64 @@ int KTime::WriteHours(char* text, int parts, ETimeMode mode, bool negative) cons
     return length;
 }
 
-void KTime::SetTimeString(const char* text, ETimeMode mode, ETimeProtocol protocol) {
-    constexpr int kLongestText = 18;
-    const std::size_t length = text ? strnlen(text, kLongestText + 1) : 0;
-    if (length == 0 || length > kLongestText || !FindDivision(mode))
-        return;
+bool KTime::SetTimeString(const char* text, ETimeMode mode, ETimeProtocol protocol) {
+    // The residual that may follow does not count.
+    constexpr std::size_t kLongestText = 18;
+    const std::size_t length = text ? strnlen(text, kTimeStringSize) : 0;
+    if (length == 0 || length >= kTimeStringSize || std::strcspn(text, "(") > kLongestText ||
+        !FindDivision(mode))
+        return false;
 
-    char copy[kLongestText + 1];
+    char copy[kTimeStringSize];
     std::memcpy(copy, text, length + 1);
+    if (IsInfinity(copy)) {
+        const bool negative = *SkipBlanks(copy) == '-' && std::strstr(copy, "---") != SkipBlanks(copy);
+        mTicks = negative ? kMinusInfinityTicks : kPlusInfinityTicks;
+        return true;
+    }
     if (protocol == eProtocolGlobal)
         protocol = gsGlobalTimeProtocol;
-    if (protocol == eProtocolFrames)
-        SetFramesString(copy, mode);
-    else if (protocol == eProtocolHours)
-        SetHoursString(copy, mode);
+    return protocol == eProtocolFrames ? SetFramesString(copy, mode)
+                                       : protocol == eProtocolHours && SetHoursString(copy, mode);
 }
 
-/// "5", with a part of a frame as in "5.25" or "5(25)".
-void KTime::SetFramesString(char* text, ETimeMode mode) {
-    std::int64_t residual = 0;
-    if (const char* hundredths = CutAt(text, '('))
-        kReadInt64(hundredths, residual);
-    else if (const char* decimals = CutAt(text, '.'))
-        residual = ReadHundredths(decimals);
-
-    std::int64_t frames = 0;
-    if (text[0] != '\0' && kReadInt64(text, frames) == text)
-        return;
-
+/// "5" or "- 5", with a part of a frame as in "5.25" or "5(25)".
+bool KTime::SetFramesString(char* text, ETimeMode mode) {
     // The sign belongs to the whole number, also in "-0.5".
-    const bool negative = BeginsWithMinus(text);
+    bool negative;
+    text = TakeSign(text, negative);
+
+    std::int64_t residual = 0;
+    bool hasResidual = false;
+    if (const char* hundredths = CutAt(text, '(')) {
+        hasResidual = kReadInt64(hundredths, residual) != hundredths;
+    } else if (const char* decimals = CutAt(text, '.')) {
+        hasResidual = IsDigit(*SkipBlanks(decimals));
+        residual = ReadHundredths(decimals);
+    }
+    if (!IsDigit(text[0]) && (text[0] != '\0' || !hasResidual))
+        return false;
+
+    std::int64_t frames;
+    kReadInt64(text, frames);
     KTime magnitude(static_cast<std::int64_t>(Multiply(frames, FindDivision(mode)->FrameTicks)));
-    if (negative)
-        magnitude = KTime() - magnitude;
     magnitude.AddResidual(residual, mode);
     *this = negative ? KTime() - magnitude : magnitude;
+    return true;
 }
 
 /// "1:02:03.04", where hours and minutes may be missing. More follows as in "3.04.5" or "3.04(50)".
-void KTime::SetHoursString(char* text, ETimeMode mode) {
-    std::int64_t residual = 0;
-    if (const char* hundredths = CutAt(text, '('))
-        kReadInt64(hundredths, residual);
-
+bool KTime::SetHoursString(char* text, ETimeMode mode) {
     // A sign in front belongs to the whole time.
-    const bool negative = BeginsWithMinus(text);
+    bool negative;
+    text = TakeSign(text, negative);
     if (negative)
         std::replace(text, text + std::strlen(text), '-', ' ');
+
+    std::int64_t residual = 0;
+    bool isRead = false;
+    if (const char* hundredths = CutAt(text, '('))
+        isRead = kReadInt64(hundredths, residual) != hundredths;
 
     const bool beginsWithFrame = text[0] == '.';
     int colons = 0;
@@ -362,11 +385,17 @@ void KTime::SetHoursString(char* text, ETimeMode mode) {
         points += *c == '.';
     }
 
+    // A part that is missing is 0; one that is no number makes the whole text unreadable.
     const char* next = text;
-    const auto findPart = [&next](bool exists) {
-        const char* part = exists ? next + std::strspn(next, ":;.") : "";
+    bool isReadable = true;
+    const auto findPart = [&](bool exists) {
+        const char* part = exists ? SkipBlanks(next + std::strspn(next, ":;.")) : "";
         if (exists)
             next = part + std::strcspn(part, ":;.");
+        int number;
+        const bool isNumber = kReadInt(part, number) != part;
+        isRead |= isNumber;
+        isReadable &= isNumber || *part == '\0';
         return part;
     };
     const int hour = kTextToInt(findPart(colons > 1));
@@ -374,11 +403,14 @@ void KTime::SetHoursString(char* text, ETimeMode mode) {
     const int second = kTextToInt(findPart(colons > 0 || !beginsWithFrame));
     const int frame = kTextToInt(findPart(points > 0));
     residual += ReadHundredths(findPart(points > 1));
+    if (!isRead || !isReadable)
+        return false;
 
     KTime magnitude;
     magnitude.SetTime(hour, minute, second, frame, 0, mode);
     magnitude.AddResidual(residual, mode);
     *this = negative ? KTime() - magnitude : magnitude;
+    return true;
 }
 
 KTime::ETimeMode KTime::GetGlobalTimeMode() { return gsGlobalTimeMode; }

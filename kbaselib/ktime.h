@@ -41,6 +41,9 @@ public:
     constexpr KTime() = default;
     constexpr explicit KTime(std::int64_t ticks) : mTicks(ticks) {}
     constexpr std::int64_t GetTicks() const { return mTicks; }
+    constexpr bool IsInfinite() const {
+        return mTicks == kPlusInfinityTicks || mTicks <= kMinusInfinityTicks;
+    }
 
     constexpr auto operator<=>(const KTime&) const = default;
 
@@ -76,7 +79,8 @@ public:
     std::int64_t GetField(bool cumulative = false, ETimeMode mode = eModeGlobal) const;
     std::int64_t GetResidual(ETimeMode mode = eModeGlobal) const;
 
-    /// The frame boundary of the global mode before the time, or with round the nearest one.
+    /// The frame boundary of the global mode before the time, or with round the nearest one. An infinite time
+    /// stays as it is.
     KTime GetFramedTime(bool round = true) const;
 
     /// Writes the first parts of the time (1 to 4), with a mark when it lies between frames (5), or with the
@@ -84,8 +88,9 @@ public:
     char* GetTimeString(char* text, int parts = 5, ETimeMode mode = eModeGlobal,
                         ETimeProtocol protocol = eProtocolGlobal) const;
 
-    /// Reads what GetTimeString writes, and shorter forms. An unreadable text changes nothing.
-    void SetTimeString(const char* text, ETimeMode mode = eModeGlobal,
+    /// Reads what GetTimeString writes, and shorter forms. False for an unreadable text, which changes
+    /// nothing.
+    bool SetTimeString(const char* text, ETimeMode mode = eModeGlobal,
                        ETimeProtocol protocol = eProtocolGlobal);
 
     static ETimeMode GetGlobalTimeMode();
@@ -108,8 +113,8 @@ private:
     Parts GetParts(ETimeMode mode) const;
     int WriteHours(char* text, int parts, ETimeMode mode, bool negative) const;
     void AddResidual(std::int64_t hundredths, ETimeMode mode);
-    void SetFramesString(char* text, ETimeMode mode);
-    void SetHoursString(char* text, ETimeMode mode);
+    bool SetFramesString(char* text, ETimeMode mode);
+    bool SetHoursString(char* text, ETimeMode mode);
 
     std::int64_t mTicks = 0;
 };

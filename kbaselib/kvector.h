@@ -11,6 +11,9 @@
 
 namespace ozaplugins_200602 {
 
+using ozaplugins_200602_KBaselib::KgeRVector;
+using ozaplugins_200602_KBaselib::KgeSVector;
+using ozaplugins_200602_KBaselib::KgeTVector;
 using ozaplugins_200602_KBaselib::KgeVector;
 
 /// What vectors and quaternions share: their doubles, and arithmetic component by component.
@@ -82,11 +85,9 @@ public:
     template <KgeVector T> KOzaVector4(const T& vector) {
         std::copy_n(vector.GetDoubles(), sizeof(T) / sizeof(double), mComponents);
     }
-    template <KgeVector T> operator T() const {
-        T vector;
-        std::copy_n(mComponents, sizeof(T) / sizeof(double), vector.GetDoubles());
-        return vector;
-    }
+    operator KgeTVector() const { return As<KgeTVector>(); }
+    operator KgeRVector() const { return As<KgeRVector>(); }
+    operator KgeSVector() const { return As<KgeSVector>(); }
 
     void Set(double x, double y, double z, double w);
 
@@ -110,6 +111,13 @@ public:
     /// as it was. Returns true.
     static bool AxisAlignmentInEulerAngle(KOzaVector4 origin, KOzaVector4 first, KOzaVector4 second,
                                           KOzaVector4& angles);
+
+private:
+    template <KgeVector T> T As() const {
+        T vector;
+        std::copy_n(mComponents, sizeof(T) / sizeof(double), vector.GetDoubles());
+        return vector;
+    }
 };
 
 /// A texture coordinate or another pair of doubles. Comparison is exact.

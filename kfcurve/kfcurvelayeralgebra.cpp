@@ -119,43 +119,40 @@ void KFCurveLayerChain::Compose(double* result, int first) const {
 }
 
 void KFCurveLayerChain::Solve(double* result, const double* target, int layerId) const {
+    const Layer* const solved =
+        std::find_if(begin(), end(), [layerId](const Layer& layer) { return layer.GetId() >= layerId; });
+    const bool exists = solved != end() && solved->GetId() == layerId;
+
     bool isUnsolvable[kMaxValues] = {};
-    const auto invert = [&](double* undoing, const double* values, const KFCurveLayerRule& rule) {
+    double undoing[kMaxValues];
+    const auto invert = [&](const double* values, const KFCurveLayerRule& rule) {
         rule.Invert(undoing, values);
         for (int i = 0; i < rule.ValueCount; ++i)
             isUnsolvable[i] |= rule.LayerType == KFCL_MULT && values[i] == 0.0;
     };
 
-    // A missing layer will be of the type of the one below it.
-    KFCurveLayerRule rule;
-    int next = 0;
-    double undoing[kMaxValues];
-    for (; next < mLayers.GetCount() && (next == 0 || mLayers[next].GetId() <= layerId); ++next) {
-        rule = GetRule(mLayers[next].Node);
-        if (next == 0)
-            std::copy_n(target, rule.ValueCount, result);
-        if (mLayers[next].GetId() >= layerId)
-            break;
+    // Take off what lies below, layer by layer.
+    std::copy_n(target, GetRule(begin()->Node).ValueCount, result);
+    for (const Layer* layer = begin(); layer != solved; ++layer) {
+        const KFCurveLayerRule rule = GetRule(layer->Node);
         if (rule.IsUsable()) {
-            invert(undoing, mLayers[next].Values, rule);
+            invert(layer->Values, rule);
             rule.Compose(result, undoing, result);
         }
     }
-    const Layer* solved =
-        next < mLayers.GetCount() && mLayers[next].GetId() == layerId ? &mLayers[next] : nullptr;
-    if (solved)
-        ++next;
 
-    // What lies above is laid over the layer as a whole.
-    if (next < mLayers.GetCount() && rule.IsUsable()) {
-        double above[kMaxValues];
-        Compose(above, next);
-        invert(undoing, above, rule);
+    // What lies above is laid over the layer as a whole. A missing one will be of the type of that below it.
+    const Layer* const above = solved + exists;
+    const KFCurveLayerRule rule = GetRule((exists || solved == begin() ? solved : solved - 1)->Node);
+    if (above != end() && rule.IsUsable()) {
+        double composed[kMaxValues];
+        Compose(composed, static_cast<int>(above - begin()));
+        invert(composed, rule);
         rule.Compose(result, result, undoing);
     }
     for (int i = 0; i < rule.ValueCount; ++i)
         if (isUnsolvable[i])
-            result[i] = solved ? solved->Values[i] : 1.0;
+            result[i] = exists ? solved->Values[i] : 1.0;
 }
 
 // Angles.

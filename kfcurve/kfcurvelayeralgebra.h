@@ -57,7 +57,7 @@ public:
     void Compose(double* result) const { Compose(result, 0); }
 
     /// What a layer, there or not, must hold for all to make up the target. Where another layer's factor is
-    /// 0, nothing would: the layer keeps its value.
+    /// 0, nothing would: the layer keeps its value. At least one layer must take part.
     void Solve(double* result, const double* target, int layerId) const;
 
 private:

@@ -704,9 +704,9 @@ KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const char* name)
 
 /// Reads the next "Channel" field of the block being read. Null when there is none left.
 ///
-/// With a parent, which then owns the node, the field is read into the child that it belongs to; one that
-/// matches no child is created or, always below a node with a curve, skipped. The field behind a skipped one
-/// is read without colours.
+/// With a parent, which then owns the node, the field is read into the child that it belongs to, unless
+/// another field of the same block was; one that matches no child is created or, always below a node with a
+/// curve, skipped. The field behind a skipped one is read without colours.
 KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly, bool create, bool color);
 KFCurveNode* KFCurveNodeCreate(KOza* oza, bool defaultOnly, bool color);
 

@@ -421,6 +421,20 @@ bool HasWarpedParts(const KFCurveNode& node) {
     return false;
 }
 
+/// Whether a layer would play the keys of a plot at other times than the node: because a time warp stays
+/// below it, or on itself when it keeps a part of its curves.
+bool PlaysAtOtherTimes(const KFCurveNode& node, int layerId, const KArrayTemplate<int>* removedIds,
+                       bool keepsCurves) {
+    for (const KFCurveNode* layer = node.LayerGet(); layer && layer->GetLayerID() <= layerId;
+         layer = layer->LayerGet()) {
+        const int id = layer->GetLayerID();
+        const bool stays = id == layerId ? keepsCurves : !removedIds || removedIds->Find(id) < 0;
+        if (stays && layer->TimeWarpGet())
+            return true;
+    }
+    return false;
+}
+
 /// Takes the time warp off a layer whose keys now stand at the times of the layer below it. The one above it
 /// goes on playing at the same times.
 void PassTimeWarpOn(KFCurveNode& layer) {
@@ -461,11 +475,19 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         GetSampleCount(start, stop, period) == 0)
         return 0;
     KFCurveNode* written = nullptr;
+    const bool replacesSpan = flags & kPlotReplaceSpan;
+    const bool removesLayers = !(flags & kPlotResetLayers) && flags & kPlotRemoveLayers;
     if (flags & (kPlotReplaceSpan | kPlotReplaceCurves)) {
+        if (PlaysAtOtherTimes(*node, layerId, removesLayers ? layerIds : nullptr, replacesSpan))
+            return 0;
         written = GetLayerToWrite(*node, layerId);
         if (!written)
             return 0;
     }
+
+    // The other layers play under the node's time warp anyway, and so does what stays beside a span.
+    if (written && (written != node || replacesSpan))
+        useTimeWarp = false;
 
     // Stepped curves are merged, since samples would miss their steps. Only the plain value can be had so.
     const bool isSmart = options && options->smartPlot;
@@ -480,7 +502,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         PlotOwner sparse = isSmart ? CreateEmptyPlot(*node) : nullptr;
         Sample(*plot, sparse.get(), value, times, stop, !source && plot->GetLayerType() == KFCL_EULER_XYZ);
         if (isSmart)
-            FollowDensePlot(*sparse, *plot, value, stop, *options, flags & kPlotReplaceSpan);
+            FollowDensePlot(*sparse, *plot, value, stop, *options, replacesSpan);
         if (isSmart && !options->keepDensePlot)
             plot = std::move(sparse);
     }
@@ -490,7 +512,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         for (KFCurveNode* layer = node; layer; layer = layer->LayerGet())
             if (layerIds ? layerIds->Find(layer->GetLayerID()) >= 0 : layer != written)
                 ResetSpan(*node, *layer, start, stop);
-    } else if ((flags & kPlotRemoveLayers) && layerIds) {
+    } else if (removesLayers && layerIds) {
         for (const int id : *layerIds)
             if (!written || id != layerId)
                 RemoveLayer(*node, id);
@@ -501,7 +523,7 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
         ReplaceCurves(*destination, *plot, false);
     if (destination == node && useTimeWarp)
         PassTimeWarpOn(*node);
-    if (flags & kPlotReplaceSpan)
+    if (replacesSpan)
         ReplaceSpan(*written, *plot, start, stop);
     else if (flags & kPlotReplaceCurves) {
         ReplaceCurves(*written, *plot, true);

@@ -50,15 +50,17 @@ struct KMergeLayerOptions {
 /// Samples a node from start to stop, once a period and once behind the stop, and makes keys of the samples.
 ///
 /// The samples are the node's value with all layers, or with those of the ascending list. With a source, they
-/// are what the layer with layerId must hold for the node to have the source's value. The time warp is
-/// applied when asked for. Null options mean a key for each sample.
+/// are what the layer with layerId must hold for the node to have the source's value. The node's time warp is
+/// applied when asked for, but not for a layer above it, which plays under it. Null options mean a key for
+/// each sample.
 ///
 /// A destination gets the resulting curves in place of its own; it may be the node. The flags say what else
 /// happens to them and to the node's layers. A layer to be written to is created at its place, but not behind
 /// the last one. Whole curves that the node gets back take its time warp's place, too, if that was applied.
 ///
 /// Returns 1, or 0 with nothing changed: for a stop before the start, a period that is not positive, more
-/// than kMaxSampleCount samples, a node that can't be plotted or a layer that can't be written to.
+/// than kMaxSampleCount samples, a node that can't be plotted or a layer that can't be written to, also
+/// because time warps of layers below it would make it play the keys at other times.
 int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int layerId, unsigned int flags,
                          KTime start, KTime stop, KTime period, KFCurveNode* destination, KFCurveNode* source,
                          bool useTimeWarp, KSmartPlotOptions* options);

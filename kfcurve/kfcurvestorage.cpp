@@ -342,7 +342,7 @@ void KFCurve::KeyReader::ReadConstant(KFCurveKey& key) {
 
 bool KFCurve::KeyReader::ReadTangeants(KFCurveKey& key) {
     const bool isOld = mVersion <= kBeforeConstantModes;
-    const char letter = static_cast<char>(std::tolower(static_cast<unsigned char>(ReadLetter('a'))));
+    const char letter = ozaplugins_200602_KBaselib::kToLower(ReadLetter('a'));
     switch (letter) {
     case 'a':
         key.SetTangeantMode(kTangeantAuto);

@@ -169,7 +169,8 @@ bool KProperty::SetString(const char* text) {
         return true;
     case kPropertyTime: {
         KTime time;
-        time.SetTimeString(text);
+        if (!time.SetTimeString(text))
+            return false;
         SetData(&time);
         return true;
     }

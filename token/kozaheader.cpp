@@ -1,5 +1,6 @@
 #include "token/koza.h"
 
+#include "kbaselib/ksets.h"
 #include "token/kbytecursor.h"
 #include "token/kchainedfile.h"
 #include "token/kencryptedfile.h"
@@ -8,7 +9,6 @@
 #include <cstdio>
 #include <cstring>
 #include <random>
-#include <strings.h>
 
 namespace ozaplugins_200602 {
 
@@ -181,7 +181,7 @@ bool KOza::BinaryReadHeader() {
     const long start = mTopLayer->GetPosition();
     char header[kBinaryHeaderSize];
     if (mTopLayer->Read(header, sizeof(header)) == sizeof(header) && header[sizeof(kMagic) - 1] == 0 &&
-        strcasecmp(header, kMagic) == 0) {
+        kCompareNoCase(header, kMagic) == 0) {
         mSwapped = header[sizeof(kMagic) + 1] != 0;
         mVersion = LoadValue<std::int32_t>(header + kVersionPosition, mSwapped);
         return true;
@@ -209,8 +209,8 @@ bool KOza::ASCIIReadHeader() {
                         project, file) != 7)
             return false;
     }
-    if (comment != ';' || firstDot != '.' || secondDot != '.' || strcasecmp(project, "project") != 0 ||
-        strcasecmp(file, "file") != 0)
+    if (comment != ';' || firstDot != '.' || secondDot != '.' || kCompareNoCase(project, "project") != 0 ||
+        kCompareNoCase(file, "file") != 0)
         return false;
 
     struct OldVersion {

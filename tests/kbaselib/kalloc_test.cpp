@@ -1,10 +1,16 @@
 #include "kbaselib/kalloc.h"
 
+#include "kbaselib/kconfigfile.h"
+#include "kbaselib/kpath.h"
+#include "tests/kbaselib/scratchdirectory.h"
+
 #include <gtest/gtest.h>
 
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <malloc.h>
+#include <memory>
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -83,6 +89,74 @@ TEST_F(MemoryHandlers, AlignedBlocksKeepTheirBytesWhenTheRawBlockMoves) {
                 ASSERT_EQ(block[i], i) << "alignment " << alignment << ", size " << size;
         }
     }
+}
+
+namespace {
+
+std::size_t gBytesLeft;
+
+void LimitMemory() {
+    SetFreeHandler([](void* block) {
+        gBytesLeft += malloc_usable_size(block);
+        std::free(block);
+    });
+    SetReallocHandler([](void* block, std::size_t size) -> void* {
+        const std::size_t held = malloc_usable_size(block);
+        if (size > gBytesLeft + held)
+            return nullptr;
+        void* moved = std::realloc(block, size);
+        gBytesLeft += held - malloc_usable_size(moved);
+        return moved;
+    });
+    SetMallocHandler([](std::size_t size) -> void* {
+        void* block = size + 64 <= gBytesLeft ? std::malloc(size) : nullptr;
+        gBytesLeft -= malloc_usable_size(block);
+        return block;
+    });
+}
+
+} // namespace
+
+// Whatever is left, each operation ends with its answer or says that it has none.
+TEST_F(MemoryHandlers, OperationsEndWithTheirAnswerOrAnError) {
+    const ScratchDirectory scratch;
+    const std::string folder = "/" + std::string(100, 'f'), name = std::string(100, 'n') + ".tif";
+    LimitMemory();
+    int complete = 0;
+    for (std::size_t bytes = 0; bytes < 6000; bytes += 40) {
+        SCOPED_TRACE(bytes);
+        gBytesLeft = bytes;
+        const KString full = MakeFullPath(folder.c_str(), name.c_str());
+        EXPECT_TRUE(!full.IsOK() || full == (folder + "/" + name).c_str());
+        const KString relative =
+            GetRelativeFilePath((folder + "/a/s.oza").c_str(), (folder + "/" + name).c_str());
+        EXPECT_TRUE(!relative.IsOK() || relative == ("../" + name).c_str());
+
+        KConfigFile settings("settings.txt", scratch.GetPath().c_str());
+        const bool isSet = settings.Set("Section", "key", name.c_str(), nullptr);
+        const char* read = settings.Get("Section", "key", nullptr);
+        EXPECT_TRUE(!isSet || !read || read == name);
+        complete += full.IsOK() && relative.IsOK() && isSet && read;
+    }
+    EXPECT_GT(complete, 50);
+}
+
+TEST_F(MemoryHandlers, SmallObjectsGetTheReserveOnce) {
+    LimitMemory();
+    gBytesLeft = 5 << 20;
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    EXPECT_FALSE(OzaSdkIsMemoryLow());
+
+    gBytesLeft = 0;
+    EXPECT_EQ(OzaSdkMalloc(8), nullptr);
+    EXPECT_EQ(OzaSdkNewSmall(1 << 20), nullptr);
+    EXPECT_FALSE(OzaSdkIsMemoryLow());
+    std::unique_ptr<Record> record(new Record);
+    EXPECT_TRUE(record && OzaSdkIsMemoryLow());
+
+    gBytesLeft = 0;
+    EXPECT_EQ(new Record, nullptr);
+    EXPECT_FALSE(OzaSdkHoldReserve());
 }
 
 TEST(AlignedAllocation, FailsCleanlyAndReleases) {

@@ -5,6 +5,7 @@
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <csignal>
+#include <filesystem>
 #include <sys/resource.h>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -67,6 +68,30 @@ TEST_F(KConfigFileTest, DoesNotGrowWhenSavedAgain) {
         EXPECT_TRUE(file.Set("S", "k", expected.value, nullptr));
         EXPECT_EQ(mScratch.Read("settings.txt"), saved);
     }
+}
+
+TEST_F(KConfigFileTest, RefusesWhatAFileCannotHold) {
+    for (const bool inMemory : {false, true}) {
+        KConfigFile file("settings.txt", inMemory);
+        EXPECT_FALSE(file.Set("S", "k", "a;b", nullptr));
+        EXPECT_FALSE(file.Set("S", "k", "=a", nullptr));
+        EXPECT_FALSE(file.Set("S", "k=l", "a", nullptr));
+        EXPECT_FALSE(file.Set("S", "k[1]", "a", nullptr));
+        EXPECT_FALSE(file.Set("S]", "k", "a", nullptr));
+    }
+    EXPECT_TRUE(KDir().IsEmpty(mScratch.GetPath().c_str()));
+}
+
+TEST_F(KConfigFileTest, LinksStayLinksAndFilesKeepTheirRights) {
+    const std::filesystem::path target = mScratch / "real.txt", link = mScratch / "settings.txt";
+    std::filesystem::create_symlink(target, link);
+    EXPECT_TRUE(KConfigFile("settings.txt", false).Set("S", "k", "1", nullptr));
+    std::filesystem::permissions(target, std::filesystem::perms(0600));
+    EXPECT_TRUE(KConfigFile("settings.txt", false).Set("S", "k", "2", nullptr));
+
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(std::filesystem::status(target).permissions(), std::filesystem::perms(0600));
+    EXPECT_EQ(mScratch.Read("real.txt"), "[S]\nk = 2\n");
 }
 
 TEST_F(KConfigFileTest, KeepsTheFileWhenTheDiskIsFull) {

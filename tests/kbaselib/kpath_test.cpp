@@ -70,6 +70,12 @@ TEST(KPath, JoinsPaths) {
     EXPECT_STREQ(MakeFullPath("/x", "/y"), "/y");
     EXPECT_STREQ(MakeFullPath("/x", "../y"), "/y");
     EXPECT_STREQ(MakeFullPath("", "y"), "y");
+
+    // Where a scene of another system had its textures.
+    EXPECT_STREQ(MakeFullPath("/x", "C:\\tex\\y"), "C:\\tex\\y");
+    EXPECT_STREQ(MakeFullPath("/x", "\\\\host\\y"), "\\\\host\\y");
+    EXPECT_STREQ(KCleanPath("\\\\host\\a\\..\\y"), "\\\\host/y");
+    EXPECT_STREQ(KCleanPath("C:\\tex\\..\\..\\y"), "");
     EXPECT_EQ(KFullPath("y/../z"), KString(KGetCurrentDirectory()) + "/z");
 }
 
@@ -87,6 +93,9 @@ TEST(KPath, RelatesPaths) {
         {"c:/data/a.oza", "c:/maps/wood.tif", "../maps/wood.tif"},
         {"scenes/a.oza", "maps/wood.tif", "../maps/wood.tif"},
         {"/data/a.oza", "", ""},
+        {"/data/a.oza", "/../x/f.tif", "../x/f.tif"},
+        {"c:/data/a.oza", "C:\\data\\f.tif", "f.tif"},
+        {"/data/a.oza", "C:\\tex\\f.tif", "C:/tex/f.tif"},
     };
     for (const auto& expected : cases)
         EXPECT_STREQ(GetRelativeFilePath(expected.reference, expected.target), expected.relative)
@@ -95,6 +104,17 @@ TEST(KPath, RelatesPaths) {
     EXPECT_TRUE(GetIsRelativePath(""));
     EXPECT_FALSE(GetIsRelativePath("/a"));
     EXPECT_FALSE(GetIsRelativePath(nullptr));
+}
+
+TEST(KPath, RelativeAndFullPathsAreInverse) {
+    const char* const folders[] = {"/", "/a/", "/a/b/", "/a/b/c/", "/b/a/", "/A/", "/a b/"};
+    for (const KString scene : folders)
+        for (const KString folder : folders) {
+            const KString file = folder + "f.tif", sceneFile = scene + "s.oza";
+            const KString relative = GetRelativeFilePath(sceneFile, file);
+            EXPECT_EQ(MakeFullPath(ExtractDirectory(sceneFile), relative), file)
+                << relative << " from " << scene;
+        }
 }
 
 TEST(KPath, MovesPathsToAnotherBase) {

@@ -189,8 +189,8 @@ TEST(KString, Compares) {
     EXPECT_TRUE(text < "Node_c" && text > KString("Node") && "Node" <= text && text >= text);
     EXPECT_GT(text.Compare(nullptr), 0);
     EXPECT_EQ(text.CompareNoCase("nODE_B"), 0);
-    // '_' lies behind the upper-case letters, but before the lower-case ones.
-    EXPECT_GT(text.CompareNoCase("nodeab"), 0);
+    // '_' lies behind the upper-case letters, but before the lower-case ones, which count.
+    EXPECT_LT(text.CompareNoCase("nodeab"), 0);
     EXPECT_LT(text.CompareNoCase("node_b1"), 0);
 }
 

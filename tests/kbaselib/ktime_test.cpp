@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <random>
 #include <string>
 #include <tuple>
 
@@ -179,7 +180,11 @@ TEST(KTime, ReadsText) {
         {"-5.5", KTime::eProtocolFrames, -5.5},
         {"-0.5", KTime::eProtocolFrames, -0.5},
         {"a", KTime::eProtocolFrames, kUnchanged},
-        {"- 5", KTime::eProtocolFrames, kUnchanged},
+        {"- 5", KTime::eProtocolFrames, -5},
+        {"5.050", KTime::eProtocolFrames, 5.05},
+        {"(", KTime::eProtocolFrames, kUnchanged},
+        {"a", KTime::eProtocolHours, kUnchanged},
+        {"1:x", KTime::eProtocolHours, kUnchanged},
         {"", KTime::eProtocolFrames, kUnchanged},
         {"1234567890123456789", KTime::eProtocolFrames, kUnchanged},
         {"1:02:03.04", KTime::eProtocolHours, 111694},
@@ -232,4 +237,33 @@ TEST(KTimeSpan, IntersectsInBothDirections) {
     EXPECT_EQ(span(20, 10) & span(30, 15), span(20, 15));
     EXPECT_EQ(span(20, 10) & span(10, 5), span(10, 10));
     EXPECT_EQ(span(20, 10) & span(15, 30), span(0, 0));
+}
+
+// What is written reads back, in both forms and in every mode, to the frame that it names.
+TEST(KTime, EveryTimeReadsBackFromItsText) {
+    std::mt19937_64 random(3);
+    for (int i = 0; i < 20000; ++i) {
+        const auto mode = static_cast<KTime::ETimeMode>(1 + random() % 13);
+        const auto protocol = static_cast<KTime::ETimeProtocol>(random() % 2);
+        const int parts = protocol == KTime::eProtocolHours ? 4 + random() % 3 : 1 + random() % 6;
+        const std::int64_t frame = MakeTime(0, 0, 0, 1, mode).GetTicks();
+        const std::int64_t size = std::int64_t(1) << random() % 63;
+        const KTime time(std::int64_t(random() % (2 * size)) - size);
+
+        const std::string text = GetText(time, parts, protocol, mode);
+        KTime read(12345);
+        ASSERT_TRUE(read.SetTimeString(text.c_str(), mode, protocol)) << text;
+        const std::int64_t expected = time.GetFrame(true, mode);
+        ASSERT_EQ(read.GetFrame(true, mode), expected)
+            << text << " of frames of " << frame << " in mode " << mode;
+    }
+    for (const std::int64_t ticks : {KTime::kPlusInfinityTicks, KTime::kMinusInfinityTicks})
+        for (const int parts : {5, 6})
+            for (const auto protocol : {KTime::eProtocolHours, KTime::eProtocolFrames}) {
+                KTime read;
+                EXPECT_TRUE(read.SetTimeString(GetText(KTime(ticks), parts, protocol).c_str(), KTime::eMode30,
+                                               protocol));
+                EXPECT_EQ(read, KTime(ticks));
+                EXPECT_EQ(read.GetFramedTime(), read);
+            }
 }

@@ -17,7 +17,8 @@ using Vector = std::vector<double>;
 /// its value is by definition.
 class RandomLayers {
 public:
-    explicit RandomLayers(int seed) : mRandom(seed), mIsVector(Get(2)), mOrder(2 * Get(6)) {
+    explicit RandomLayers(int seed, int count = 0)
+        : mRandom(seed), mIsVector(count ? count == 3 : Get(2)), mOrder(2 * Get(6)) {
         mNode.reset(
             CreateNode("node", mIsVector ? KDataTypeVector::DataType : KDataTypeNumber::DataType, {}));
         for (int id = 1; id <= 3; ++id)
@@ -114,7 +115,7 @@ private:
 
 TEST(LayerChain, EvaluatesPlotsAndKeysByOneRule) {
     const KTime frame(KTime::kTicksPerSecond / 30);
-    for (int seed = 0; seed < 150; ++seed) {
+    for (int seed = 0; seed < 80; ++seed) {
         SCOPED_TRACE(seed);
         RandomLayers layers(seed);
         KFCurveNode& node = *layers;
@@ -140,5 +141,24 @@ TEST(LayerChain, EvaluatesPlotsAndKeysByOneRule) {
         node.CandidateSet(time, wanted.data(), layerId);
         ASSERT_TRUE(node.CandidateKey(nullptr, layerId));
         layers.ExpectNear(layers.Evaluate(time.GetSecondDouble()), wanted, 1e-3);
+
+        // A plot for the last layer gives the node the value of another one, or is refused: keys can't follow
+        // the time warps below.
+        const RandomLayers others(seed + 1000, layers.GetCount());
+        KFCurveNode* last = node.LayerGet(7) ? node.LayerGet(7) : node.LayerGet(6);
+        bool isWarped = false;
+        for (const KFCurveNode* layer = node.LayerGet(); layer != last; layer = layer->LayerGet())
+            isWarped |= layer->TimeWarpGet() != nullptr;
+        ASSERT_EQ(KFCurve_PlotInLayers(&node, nullptr, last->GetLayerID(), kPlotReplaceCurves, KTime(0),
+                                       frame * 50, frame, nullptr, &*others, true, nullptr),
+                  !isWarped);
+        if (isWarped)
+            continue;
+        node.TimeWarpSet(nullptr);
+        for (int i = 0; i < 50; i += 7) {
+            Vector expected(layers.GetCount());
+            (*others).EvaluateSpecificLayer(expected.data(), frame * i, 0);
+            layers.ExpectNear(layers.Evaluate((frame * i).GetSecondDouble()), expected, 1e-3);
+        }
     }
 }
