@@ -50,6 +50,15 @@ struct KPropertyRow {
     KPlug::kDirection Direction = KPlug::kDirectionSrc;
     KPlug::kType PlugType = KPlug::kPlugType;
 
+private:
+    template <typename Field>
+    constexpr KPropertyRow With(Field KPropertyRow::*field, std::type_identity_t<Field> value) const {
+        KPropertyRow row = *this;
+        row.*field = value;
+        return row;
+    }
+
+public:
     /// For names that are no identifiers.
     constexpr KPropertyRow Named(const char* name) const { return With(&KPropertyRow::Name, name); }
     constexpr KPropertyRow Animatable() const {
@@ -83,14 +92,6 @@ struct KPropertyRow {
     }
     /// An object list that shows the connections of its owner instead of having some itself.
     constexpr KPropertyRow OfOwner() const { return With(&KPropertyRow::PlugType, KPlug::kSubPlugType); }
-
-private:
-    template <typename Field>
-    constexpr KPropertyRow With(Field KPropertyRow::*field, std::type_identity_t<Field> value) const {
-        KPropertyRow row = *this;
-        row.*field = value;
-        return row;
-    }
 };
 
 /// The class that a member belongs to, in the type of the answer.
