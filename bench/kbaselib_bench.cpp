@@ -7,8 +7,6 @@
 #include "kobject/kpropertytable.h"
 
 #include <algorithm>
-#include <malloc.h>
-#include <memory>
 #include <random>
 #include <string>
 #include <unordered_map>
@@ -17,31 +15,6 @@
 using namespace ozaplugins_200602_KBaselib;
 
 namespace {
-
-#define K_TEN(Row, Tens)                                                                                     \
-    Row(P##Tens##0) Row(P##Tens##1) Row(P##Tens##2) Row(P##Tens##3) Row(P##Tens##4) Row(P##Tens##5)          \
-        Row(P##Tens##6) Row(P##Tens##7) Row(P##Tens##8) Row(P##Tens##9)
-#define K_SEVENTY(Row)                                                                                       \
-    K_TEN(Row, 0) K_TEN(Row, 1) K_TEN(Row, 2) K_TEN(Row, 3) K_TEN(Row, 4) K_TEN(Row, 5) K_TEN(Row, 6)
-
-/// As large as a node's property handler.
-class Joint : public KObject {
-    K_DECLARE_CLASS(Joint, KObject)
-public:
-    Joint();
-#define K_MEMBER(Name)                                                                                       \
-    KPropertyTemplate<double> Name;                                                                          \
-    void Name##Set(double value) { Name.SetStoredValue(value); }                                             \
-    double Name##Get() { return Name.GetStoredValue(); }
-    K_SEVENTY(K_MEMBER)
-};
-
-K_DEFINE_CLASS(Joint, KObject)
-
-#define K_JOINT_PROPERTY(Name) K_PROPERTY(Joint, Name),
-const KPropertyRow kJointProperties[] = {K_SEVENTY(K_JOINT_PROPERTY)};
-
-Joint::Joint() { DeclareProperties(*this, kJointProperties); }
 
 void MeasureArrays() {
     constexpr int kCount = 1000000;
@@ -154,26 +127,6 @@ void MeasureSets() {
         std::puts("The look-ups disagree.");
 }
 
-void MeasureObjects() {
-    constexpr int kCount = 20000;
-    auto entity = std::make_unique<KEntity>();
-    std::vector<Joint*> joints(kCount);
-    const std::size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
-    Measure("20,000 objects named \"Joint\", with 70 properties each, made", [&] {
-        for (Joint*& joint : joints) {
-            joint = new Joint;
-            joint->SetObjectName("Joint");
-            entity->ConnectSrc(joint);
-        }
-    });
-    std::printf("%-64s %10zu bytes\n", "the memory that one takes",
-                (mallinfo2().uordblks + mallinfo2().hblkhd - before) / kCount);
-    Measure("the same objects destroyed, last first", [&] {
-        for (int i = kCount - 1; i >= 0; --i)
-            joints[i]->Destroy();
-    });
-}
-
 } // namespace
 
 int main() {
@@ -182,6 +135,5 @@ int main() {
     for (const int count : {50000, 100000, 200000})
         MeasureNames(count);
     MeasureSets();
-    MeasureObjects();
     KBaseLib_Terminate();
 }

@@ -1,6 +1,8 @@
 #include "bench/measure.h"
 
 #include "kfcurve/kfcurve.h"
+#include "kfcurve/kfcurvefilterconstantkeyreducer.h"
+#include "kfcurve/kfcurvefilterkeyreducer.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
 #include "kobject/kdatatype.h"
@@ -18,6 +20,23 @@ using namespace ozaplugins_200602_KFCurve;
 namespace {
 
 constexpr int kEvaluationCount = 1000000;
+
+/// Reducers on curves that are hard for them, with twice and four times the keys.
+void MeasureReducers() {
+    const KTime frame(KTime::kTicksPerSecond / 30);
+    for (const int keyCount : {20000, 40000, 80000}) {
+        KFCurve zigzag, rests;
+        for (int i = 0; i < keyCount; ++i) {
+            zigzag.KeyAppendFast(frame * i, static_cast<float>(i % 2 ? i : -i));
+            rests.KeyAppendFast(frame * i, static_cast<float>(i / 10));
+        }
+        char what[64];
+        std::snprintf(what, sizeof what, "key reducer, a growing zigzag of %d keys", keyCount);
+        Measure(what, [&] { KFCurveFilterKeyReducer().Apply(zigzag); });
+        std::snprintf(what, sizeof what, "constant key reducer, a rest every ten of %d keys", keyCount);
+        Measure(what, [&] { KFCurveFilterConstantKeyReducer().Apply(rests); });
+    }
+}
 
 void MeasureEvaluation() {
     constexpr int kKeyCount = 100000;
@@ -122,6 +141,7 @@ void MeasureReading(int channelCount) {
 } // namespace
 
 int main() {
+    MeasureReducers();
     MeasureEvaluation();
     MeasurePlotting();
     MeasureTrees("without keys", 0);

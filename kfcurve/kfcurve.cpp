@@ -214,17 +214,31 @@ int KFCurve::KeyAdd(KTime time, const KFCurve* source, int sourceIndex, int* las
     return KeyAdd(time, *source->KeyGetPtr(sourceIndex), last);
 }
 
+/// The kind of the segment that a new key before the given one divides.
+KFCurve::SegmentKind KFCurve::GetSegmentKind(int next) const {
+    const KFCurveKey& model = *KeyGetPtr(std::max(std::min(next, mKeyCount - 1) - 1, 0));
+    return {static_cast<int>(model.GetInterpolation()), static_cast<int>(model.GetTangeantMode())};
+}
+
 int KFCurve::KeyInsert(KTime time, int* last) {
     if (mKeyCount == 0)
         return KeyAdd(time, last);
     const int index = KeyFindAtOrAfter(time, last);
     if (IsKeyAt(index, time))
         return index;
-
-    // The new key is of the kind of the segment that it divides.
-    const KFCurveKey& model = *KeyGetPtr(std::max(std::min(index, mKeyCount - 1) - 1, 0));
+    if (time == kPlusInfinity)
+        return mKeyCount - 1;
+    const SegmentKind kind = GetSegmentKind(index);
     CandidateEvaluate(time, last);
-    CandidateKey(last, model.GetInterpolation(), model.GetTangeantMode(), kContinuitySmooth, true);
+    CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuityInsert);
+    return index;
+}
+
+int KFCurve::KeyInsertValue(KTime time, float value, int* last) {
+    const int index = KeyFindAtOrAfter(time, last);
+    const SegmentKind kind = mKeyCount > 0 ? GetSegmentKind(index) : SegmentKind{kCurveCubic, kTangeantAuto};
+    CandidateSet(time, value);
+    CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuitySmooth, true);
     return index;
 }
 
@@ -253,7 +267,7 @@ bool KFCurve::KeyRemove(int index) {
     // The tangent that arrives at the next key is stored in the key that goes.
     const KFCurveTangeantInfo nextLeft = GetArrivingTangeant(index + 1);
     RemoveRange(index, index);
-    KeySetLeftDerivativeInfo(index, nextLeft, false);
+    KeyRestoreLeftDerivativeInfo(index, nextLeft);
     CallbackAddEvent(kCurveKeyRemoved, index);
     return true;
 }

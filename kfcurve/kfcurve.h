@@ -137,8 +137,13 @@ public:
     int KeyAdd(KTime time, int* last = nullptr);
     int KeyAdd(KTime time, const KFCurve* source, int sourceIndex, int* last = nullptr);
 
-    /// Adds a key that keeps the curve's value and slope there; an existing key stays as it is.
+    /// Adds a key that changes neither the shape of the curve nor its slopes; an existing key stays as it is.
+    ///
+    /// The tangents beside the new key are made for its value. Whoever wants another value there adds it with
+    /// KeyInsertValue instead of changing it afterwards.
     int KeyInsert(KTime time, int* last = nullptr);
+    /// Keys a value as CandidateKey does, in the kind of the segment that it divides.
+    int KeyInsertValue(KTime time, float value, int* last = nullptr);
 
     /// These add after the last key; the time must be later than that key's. The fast form raises no event.
     int KeyAppend(KTime time, const KFCurve* source, int sourceIndex);
@@ -158,9 +163,14 @@ public:
 
     bool KeySet(int index, const KFCurveKey& key);
     bool KeySet(int index, const KFCurve* source, int sourceIndex);
-    void KeySet(int index, KTime time, float value, unsigned interpolation,
-                unsigned tangeantMode = kTangeantAuto, float data0 = 0.0f, float data1 = 0.0f,
-                unsigned weightMode = 0, float weight0 = kDefaultWeight, float weight1 = kDefaultWeight,
+    /// Without a tangent mode, a cubic key is smooth and a constant one holds its own value. For a constant
+    /// key, the mode is kConstantStandard or kConstantNext.
+    void KeySet(int index, KTime time, float value, unsigned interpolation) {
+        KeySet(index, time, value, interpolation, GetDefaultTangeantMode(interpolation));
+    }
+    void KeySet(int index, KTime time, float value, unsigned interpolation, unsigned tangeantMode,
+                float data0 = 0.0f, float data1 = 0.0f, unsigned weightMode = 0,
+                float weight0 = kDefaultWeight, float weight1 = kDefaultWeight,
                 float velocity0 = kDefaultVelocity, float velocity1 = kDefaultVelocity);
     void KeySetTCB(int index, KTime time, float value, float tension = 0.0f, float continuity = 0.0f,
                    float bias = 0.0f);
@@ -236,9 +246,8 @@ public:
     }
     float* KeyGetDataPtr(int index) { return KeyGetPtr(index)->GetDataPtr(); }
     const float* KeyGetDataPtr(int index) const { return KeyGetPtr(index)->GetDataPtr(); }
-    void KeyMultTangeant(int index, float factor) {
-        Change(kCurveKeyAttributeChanged, index, &KFCurveKey::MultTangeant, factor);
-    }
+    /// Scales the slopes of the segment that the key starts, where they are stored as slopes.
+    void KeyMultTangeant(int index, float factor);
 
     bool KeyGetSelected(int index) const { return KeyGetPtr(index)->GetSelected(); }
     void KeySetSelected(int index, bool on) {
@@ -268,6 +277,19 @@ public:
     KFCurveTangeantInfo KeyGetRightDerivativeInfo(int index) const;
     void KeySetLeftDerivativeInfo(int index, const KFCurveTangeantInfo& info, bool force);
     void KeySetRightDerivativeInfo(int index, const KFCurveTangeantInfo& info, bool force);
+
+    /// Gives a key back the tangent that arrived at it, and leaves the one that leaves it alone. An auto key
+    /// takes the auto amount.
+    void KeyRestoreLeftDerivativeInfo(int index, const KFCurveTangeantInfo& info);
+
+    /// Gives a key exactly these slopes, and leaves its tangents of their kind. False where that has no room
+    /// for them.
+    bool KeyAdaptSlopes(int index, float arriving, float leaving);
+    /// The same for every kind: a key without room for the slopes is then described by slopes.
+    void KeySetSlopes(int index, float arriving, float leaving);
+    /// Describes a key by slopes, which look as its tangents did. TCB keys before it, which have no room for
+    /// the slope that arrives, follow.
+    void KeyUseSlopes(int index);
 
     /// The auto amounts: 0 is smooth, 100 follows the chord on the own side, -100 that on the other side.
     float KeyGetLeftAuto(int index, bool applyClamp = false) const;
@@ -314,9 +336,11 @@ public:
     /// A candidate within the tolerance (a part of a segment, below 0.5) of a key changes that key: as a
     /// whole with overrideKey, else only in value and time. Any time but plus infinity replaces the
     /// candidate's. False without a candidate, and for kContinuityInsert on an existing key.
-    bool CandidateKey(int* last = nullptr, int interpolation = kCurveCubic, int tangeantMode = kTangeantAuto,
-                      int continuity = kContinuitySmooth, bool overrideKey = false,
-                      KTime time = kPlusInfinity, double tolerance = 0.0);
+    bool CandidateKey(int* last = nullptr, int interpolation = kCurveCubic) {
+        return CandidateKey(last, interpolation, static_cast<int>(GetDefaultTangeantMode(interpolation)));
+    }
+    bool CandidateKey(int* last, int interpolation, int tangeantMode, int continuity = kContinuitySmooth,
+                      bool overrideKey = false, KTime time = kPlusInfinity, double tolerance = 0.0);
 
     // Spans of keys.
 
@@ -347,7 +371,7 @@ public:
                  bool exactSpan = false, bool fillEmpty = false, KTime offset = KTime(0));
 
     /// Replace for one angle of a rotation: adds an offset to the values inside the span and another to those
-    /// after it. Mirroring turns the values (and slopes) over first; it needs an offset that is not 0.
+    /// after it. Mirroring turns the values and slopes over first.
     void ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop, float insideOffset,
                             float afterOffset, bool mirrorInside, bool mirrorAfter, bool exactSpan = false,
                             bool fillEmpty = false, KTime offset = KTime(0));
@@ -413,11 +437,12 @@ public:
     // Storage in an OZA file, as fields of the block that is being written or read.
 
     /// With versionFive, keys are written as older readers know them: without clamping, and with slopes in
-    /// place of auto amounts.
+    /// place of auto amounts. Where a form has no room for a key's tangents, slopes take their place.
     bool OzaStore(KOza* oza, bool defaultOnly = false, bool color = false, bool versionFive = false);
     /// False when the block has no further curve.
     bool OzaRetrieve(KOza* oza, bool defaultOnly = false, bool color = false);
-    /// Reads a curve whose first field is already open.
+    /// Reads a curve whose first field is already open. The keys are replaced in any case; extrapolations and
+    /// color stay as they are when the file has none.
     bool OzaInternalRetrieve(KOza* oza, bool defaultOnly = false, bool color = false);
 
     // Changes and who hears of them.
@@ -479,7 +504,12 @@ private:
         int InsideCount = 0;
         KTime Inside[2];
     };
+    struct SourceSpan;
     struct SpanReplacement;
+    struct SegmentKind {
+        int Interpolation;
+        int TangeantMode;
+    };
     class CandidateKeying;
     class KeyReader;
 
@@ -510,6 +540,7 @@ private:
 
     // Finding and evaluating.
     int FindAtOrAfter(KTime time, int start) const;
+    SegmentKind GetSegmentKind(int next) const;
     double GetSegmentPart(int index, KTime time) const;
     bool IsKeyAt(int index, KTime time) const { return index < mKeyCount && KeyGetTime(index) == time; }
     bool BringInside(KTime& time, int& endKey) const;
@@ -517,6 +548,7 @@ private:
     KTime GetFirstTime() const { return KeyGetTime(0); }
     KTime GetLastTime() const { return KeyGetTime(mKeyCount - 1); }
     double GetKeptSlopeDistance(KTime from, KTime to, unsigned count) const;
+    float GetExtrapolatedSlope(KTime time) const;
     float EvaluateSegment(int index, double part) const;
     float EvaluateDerivative(KTime time, int* last, float (KFCurve::*getKeySlope)(int) const) const;
     float GetSegmentSlope(int index, double part) const;
@@ -526,14 +558,17 @@ private:
     KFCurveTangeantInfo GetArrivingTangeant(int index) const;
     void AddKeysOf(const KFCurve* source, KTime offset, const KFCurveTangeantInfo& firstLeft);
     KTime ReplaceSpan(const SpanReplacement& replacement);
-    int AddChangedKeys(const SpanReplacement& replacement, KTime start, KTime stop);
-    void NegateArrivingSlope(int index);
+    int AddChangedKeys(const SpanReplacement& replacement, const SourceSpan& span);
+    void SetAddedSlopes(const SpanReplacement& replacement, const SourceSpan& span, const float* arriving,
+                        const float* leaving);
+    void GoOnAs(const KFCurve& former, int index);
+    void KeepFormerSlopes(const KFCurve& former, int index);
     void FillSpan(KTime start, KTime stop, float value);
     void KeyOutsideOfSpan(KTime time);
 
     // Bulk editing.
     template <typename Edit> void EditKeys(bool selectedOnly, Edit edit);
-    template <typename Edit> void EditShape(int index, Edit edit);
+    template <typename Edit> void EditShapes(bool selectedOnly, Edit edit);
     bool ReachesNeighbour(int index, KTime time) const;
     int MovePastNeighbour(int index, KTime time, float deltaValue);
 
@@ -542,6 +577,11 @@ private:
     /// What the next-left word of the key before a key is used for.
     enum ArrivingWordUse { eUnused, ePlain, eTangeant };
     ArrivingWordUse GetArrivingWordUse(int index) const;
+    void StoreArrivingSlope(int index, float slope);
+    void StoreArrivingAuto(int index, float amount);
+    void StoreArrivingTangeant(int index, const KFCurveTangeantInfo& info, bool force);
+    bool HasSlopes(int index, float arriving, float leaving) const;
+    void UseSlopes(int index, float arriving, float leaving);
     float GetLeftDerivativeOfCubic(int index) const;
     float GetLeftDerivativeOfStraight(int index) const;
     float GetLeftSlopeFromAuto(int index, float amount) const;

@@ -87,36 +87,38 @@ KFCurve::Peaks KFCurve::FindPeaksOfSegment(int index) const {
     // The control values of the segment without weights.
     const KTime start = KeyGetTime(index);
     const KTime end = KeyGetTime(index + 1);
-    const auto duration = static_cast<float>(GetSecondsBetween(start, end));
+    const double duration = GetSecondsBetween(start, end);
     const double p0 = KeyGetValue(index);
     const double p3 = KeyGetValue(index + 1);
-    const double p1 = static_cast<float>(p0 + KeyGetRightDerivative(index) * duration / 3.0);
-    const double p2 = static_cast<float>(p3 - KeyGetLeftDerivative(index + 1) * duration / 3.0);
+    const double p1 = p0 + KeyGetRightDerivative(index) * duration / 3.0;
+    const double p2 = p3 - KeyGetLeftDerivative(index + 1) * duration / 3.0;
 
     // The slope is a parabola in the Bezier parameter; its roots are the peaks.
     const double a = 9.0 * p1 - 9.0 * p2 + 3.0 * p3 - 3.0 * p0;
     const double b = 6.0 * p2 - 12.0 * p1 + 6.0 * p0;
     const double c = 3.0 * p1 - 3.0 * p0;
-    const auto discriminant = static_cast<float>(b * b - 4.0 * a * c);
+    const double discriminant = b * b - 4.0 * a * c;
 
     Peaks peaks;
     const auto addRoot = [&](double root) {
+        constexpr double longestSeconds = 1e8;
         if (!std::isfinite(root))
             return;
         KTime distance;
-        distance.SetSecondDouble(duration * static_cast<float>(root));
+        distance.SetSecondDouble(std::clamp(duration * root, -longestSeconds, longestSeconds));
         const KTime time = AddSaturated(start, distance);
         peaks.Times[peaks.RootCount++] = time;
         if (start < time && time < end)
             peaks.Inside[peaks.InsideCount++] = time;
     };
-    if (a == 0.0) {
-        addRoot(-c / b);
-    } else if (discriminant > 0.0f) {
-        const double width = std::sqrt(discriminant);
-        addRoot(std::min((-b - width) / (2.0 * a), (-b + width) / (2.0 * a)));
-        addRoot(std::max((-b - width) / (2.0 * a), (-b + width) / (2.0 * a)));
-    } else if (!(discriminant < 0.0f)) {
+    if (discriminant > 0.0) {
+        // A plain parabola has one peak, and rounding puts another one far away. So neither root is a
+        // difference of numbers that are nearly equal.
+        const double sum = -(b + std::copysign(std::sqrt(discriminant), b)) / 2.0;
+        addRoot(std::fmin(sum / a, c / sum));
+        if (a != 0.0)
+            addRoot(std::fmax(sum / a, c / sum));
+    } else if (discriminant == 0.0) {
         addRoot(-b / (2.0 * a));
     }
     return peaks;

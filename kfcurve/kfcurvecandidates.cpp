@@ -56,10 +56,7 @@ private:
     void RestoreNeighbours();
     void ContinueEndKey(Place& end, bool isFirst);
     void KeepShape(double part);
-    bool IsSegmentWeighted() const;
     void DivideWeights(double part);
-    void KeepAutoAmounts(Place& place) const;
-    void KeepTCB(const Place& place) const;
 
     KFCurve& mCurve;
     KTime mTime;
@@ -105,12 +102,14 @@ bool KFCurve::CandidateKeying::Run(int* last, bool overrideKey, double tolerance
     const double part = isInside ? mCurve.GetSegmentPart(next - 1, mTime) : 0.0;
     RememberNeighbours(next);
     AddKey(last);
+    if (mContinuity == kContinuityInsert) {
+        KeepShape(part);
+        return true;
+    }
     Flatten();
     ApplyLeft(mNew);
     ApplyRight(mNew);
     RestoreNeighbours();
-    if (mContinuity == kContinuityInsert)
-        KeepShape(part);
     return true;
 }
 
@@ -182,18 +181,33 @@ void KFCurve::CandidateKeying::RememberNeighbours(int next) {
         ReadTangeants(mNext);
     }
 
-    // An end key goes on with its inner tangent.
+    // An end key goes on with its inner tangent, or as the curve has gone on so far.
+    KFCurveTangeantInfo onward;
+    if (mContinuity == kContinuityInsert)
+        onward.Derivative = mPrevious.Exists() && mNext.Exists() ? 0.0f : mCurve.GetExtrapolatedSlope(mTime);
+    else
+        onward = mNext.Exists() ? mNext.Right : mPrevious.Left;
     if (!mNext.Exists())
-        mPrevious.Right = mNext.Left = mPrevious.Left;
+        mPrevious.Right = onward;
     if (!mPrevious.Exists())
-        mNext.Left = mPrevious.Right = mNext.Right;
+        mNext.Left = onward;
 }
 
 void KFCurve::CandidateKeying::AddKey(int* last) {
-    mNew.Left.Derivative = mNew.Right.Derivative = mCurve.EvaluateLeftDerivative(mTime);
+    float slope = mCurve.EvaluateLeftDerivative(mTime);
+    if (mContinuity == kContinuityInsert && !(mPrevious.Exists() && mNext.Exists()))
+        slope = mCurve.GetExtrapolatedSlope(mTime);
+    mNew.Left.Derivative = mNew.Right.Derivative = slope;
     mNew.Index = mCurve.KeyAdd(mTime, MakeKey(), last);
     if (mNext.Exists())
         ++mNext.Index;
+
+    // A step does not go on with a slope.
+    const int start = mPrevious.Exists() ? mPrevious.Index : mNew.Index;
+    const bool isOutside = !mPrevious.Exists() || !mNext.Exists();
+    if (mContinuity == kContinuityInsert && isOutside && slope != 0.0f &&
+        mCurve.KeyGetInterpolation(start) == kCurveConstant)
+        mCurve.KeySetInterpolation(start, kCurveLinear);
 }
 
 void KFCurve::CandidateKeying::Flatten() {
@@ -220,7 +234,7 @@ void KFCurve::CandidateKeying::Flatten() {
 
 void KFCurve::CandidateKeying::RestoreNeighbours() {
     if (mNext.Exists())
-        ApplyLeft(mNext);
+        mCurve.KeyRestoreLeftDerivativeInfo(mNext.Index, mNext.Left);
     if (!mNext.Exists())
         ContinueEndKey(mPrevious, false);
     else if (!mPrevious.Exists())
@@ -253,45 +267,25 @@ void KFCurve::CandidateKeying::ContinueEndKey(Place& end, bool isFirst) {
 
 /// Makes the two segments beside the new key follow the one that they replace.
 void KFCurve::CandidateKeying::KeepShape(double part) {
-    const bool isWeighted = IsSegmentWeighted();
-    if (isWeighted)
+    const bool isInside = mPrevious.Exists() && mNext.Exists();
+    if (isInside && (mPrevious.Right.Weighted || mNext.Left.Weighted))
         DivideWeights(part);
-
-    if (IsRequested(kTangeantAuto)) {
-        KeepAutoAmounts(mNew);
-    } else if (isWeighted) {
-        ApplyLeft(mNew);
-        ApplyRight(mNew);
-    }
-
-    // The neighbours' chords have changed, and with them what their auto amounts and TCB values mean.
-    if (mPrevious.Exists() && GetKey(mPrevious).IsCubicWith(kTangeantAuto))
-        KeepAutoAmounts(mPrevious);
-    else if (isWeighted)
+    if (mPrevious.Exists())
         ApplyRight(mPrevious);
-    if (mNext.Exists() && GetKey(mNext).IsCubicWith(kTangeantAuto))
-        KeepAutoAmounts(mNext);
-    else if (isWeighted)
-        ApplyLeft(mNext);
-    for (const Place* place : {&mPrevious, &mNext, &mNew})
-        if (place->Exists() && GetKey(*place).IsCubicWith(kTangeantTCB))
-            KeepTCB(*place);
-}
+    if (mPrevious.Exists())
+        mCurve.KeyRestoreLeftDerivativeInfo(mNew.Index, mNew.Left);
+    ApplyRight(mNew);
+    if (mNext.Exists())
+        mCurve.KeyRestoreLeftDerivativeInfo(mNext.Index, mNext.Left);
 
-bool KFCurve::CandidateKeying::IsSegmentWeighted() const {
-    if (!mPrevious.Exists() || !mNext.Exists() || mInterpolation != kCurveCubic || IsRequested(kTangeantTCB))
-        return false;
-    const KFCurveKey& previous = GetKey(mPrevious);
-    if (previous.GetInterpolation() != kCurveCubic || previous.IsCubicWith(kTangeantTCB))
-        return false;
-    return (previous.GetTangeantWeightMode() | GetKey(mNew).GetTangeantWeightMode()) != 0;
+    // What auto amounts and TCB values mean has changed with the distances between the keys.
+    for (const Place* place : {&mPrevious, &mNew, &mNext})
+        if (place->Exists())
+            mCurve.KeySetSlopes(place->Index, place->Left.Derivative, place->Right.Derivative);
 }
 
 /// Divides the segment's time, a Bezier curve, at the new key. Weights are parts of the new segments.
 void KFCurve::CandidateKeying::DivideWeights(double part) {
-    mCurve.KeySetTangeantWeightMode(mPrevious.Index, kWeightedAll);
-    mCurve.KeySetTangeantWeightMode(mNew.Index, kWeightedAll);
-
     const double leaving = mPrevious.Right.Weight;
     const double arriving = mNext.Left.Weight;
     const double t = 1.0 - rtsec(CubicWarp, 0.0f, 1.0f, static_cast<float>(part), mPrevious.Right.Weight,
@@ -311,28 +305,6 @@ void KFCurve::CandidateKeying::DivideWeights(double part) {
     setWeight(mNew.Left, (p0123 - p012) / part);
     setWeight(mNew.Right, (p123 - p0123) / (1.0 - part));
     setWeight(mNext.Left, (1.0 - p23) / (1.0 - part));
-}
-
-/// Gives an auto key the amounts that keep its slopes between its present chords.
-void KFCurve::CandidateKeying::KeepAutoAmounts(Place& place) const {
-    double leftSlope = place.Left.Derivative, rightSlope = place.Right.Derivative;
-    double leftAmount, rightAmount;
-    KFCURVE_ComputeAutoFromBezierForKey(leftAmount, rightAmount, leftSlope, rightSlope, &mCurve, place.Index);
-    place.Left.Auto = static_cast<float>(leftAmount);
-    place.Right.Auto = static_cast<float>(rightAmount);
-    ApplyLeft(place);
-    ApplyRight(place);
-}
-
-void KFCurve::CandidateKeying::KeepTCB(const Place& place) const {
-    KFCurveKey& key = GetKey(place);
-    double tension = key.GetDataFloat(eKFCurveTension), continuity, bias;
-    KFCURVE_ComputeTCBFromBezierForKey(tension, continuity, bias, place.Left.Derivative,
-                                       place.Right.Derivative, &mCurve, place.Index);
-    key.SetDataFloat(eKFCurveTension, static_cast<float>(tension));
-    key.SetDataFloat(eKFCurveContinuity, static_cast<float>(continuity));
-    key.SetDataFloat(eKFCurveBias, static_cast<float>(bias));
-    mCurve.CallbackAddEvent(kCurveKeyAttributeChanged, place.Index);
 }
 
 } // namespace ozaplugins_200602_KFCurve

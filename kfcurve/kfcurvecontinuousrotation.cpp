@@ -22,17 +22,20 @@ double GetSquareDistance(const double* a, const double* b) {
     return (a[0] - b[0]) * (a[0] - b[0]) + (a[1] - b[1]) * (a[1] - b[1]) + (a[2] - b[2]) * (a[2] - b[2]);
 }
 
-// With the second angle at 90 or 270 degrees, the first and the third turn about one axis: they can both
-// grow, or one grow as the other shrinks, and the rotation stays. Takes them closest to the reference.
-void SpreadLockedTurn(double* angles, const double* reference, const int* axisOrder) {
-    const auto isNear = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
-    const double second = std::fmod(std::fmod(angles[axisOrder[1]], 360) + 360, 360);
-    if (!isNear(second, 90) && !isNear(second, 270))
+// With the second angle at 90 or 270 degrees, or at 180 or 0 in an order that repeats its first axis, the
+// first and the third turn about one axis: they can both grow, or one grow as the other shrinks, and the
+// rotation stays. Takes them closest to the reference.
+void SpreadLockedTurn(double* angles, const double* reference, const int* axisOrder, bool repeatsFirstAxis) {
+    const auto isNear = [](double a, double b) { return std::abs(std::remainder(a - b, 360)) <= 1e-6; };
+    const double upper = repeatsFirstAxis ? 180 : 90;
+    const double second = angles[axisOrder[1]];
+    const bool isUpper = isNear(second, upper);
+    if (!isUpper && !isNear(second, upper + 180))
         return;
 
-    // Orders that run backwards through X, Y and Z turn the other way.
-    const bool runsBackwards = axisOrder[1] != (axisOrder[0] + 1) % 3;
-    const double side = isNear(second, 90) != runsBackwards ? 1 : -1;
+    // Orders of three axes that run backwards through X, Y and Z turn the other way.
+    const bool runsBackwards = !repeatsFirstAxis && axisOrder[1] != (axisOrder[0] + 1) % 3;
+    const double side = isUpper != runsBackwards ? 1 : -1;
 
     double &first = angles[axisOrder[0]], &third = angles[axisOrder[2]];
     const double shift = ((reference[axisOrder[0]] - first) + side * (reference[axisOrder[2]] - third)) / 2;
@@ -43,17 +46,18 @@ void SpreadLockedTurn(double* angles, const double* reference, const int* axisOr
 } // namespace
 
 bool KVNGetContinuousRotation(double* result, const double* rotation, const double* reference,
-                              const int* axisOrder) {
+                              const int* axisOrder, bool repeatsFirstAxis) {
+    const double mirror = repeatsFirstAxis ? 0 : 180;
     double plain[3], flipped[3];
     for (int axis = 0; axis < 3; ++axis) {
-        const double flippedAngle = axis == axisOrder[1] ? 180 - rotation[axis] : rotation[axis] + 180;
+        const double flippedAngle = axis == axisOrder[1] ? mirror - rotation[axis] : rotation[axis] + 180;
         plain[axis] = MoveNear(rotation[axis], reference[axis]);
         flipped[axis] = MoveNear(flippedAngle, reference[axis]);
     }
 
     const bool isFlipped = GetSquareDistance(flipped, reference) <= GetSquareDistance(plain, reference);
     std::copy_n(isFlipped ? flipped : plain, 3, result);
-    SpreadLockedTurn(result, reference, axisOrder);
+    SpreadLockedTurn(result, reference, axisOrder, repeatsFirstAxis);
     return isFlipped;
 }
 

@@ -123,6 +123,15 @@ double KFCurve::GetKeptSlopeDistance(KTime from, KTime to, unsigned count) const
     return TicksToSeconds(std::min(GetTicksBetween(from, to), reach));
 }
 
+/// The slope at a time outside the keys, as long as a kept slope goes on.
+float KFCurve::GetExtrapolatedSlope(KTime time) const {
+    const bool isBefore = time < GetFirstTime();
+    const Extrapolation& extrapolation = isBefore ? mPreExtrapolation : mPostExtrapolation;
+    if (mKeyCount < 2 || extrapolation.Type != kExtrapolationKeepSlope || extrapolation.Count == 0)
+        return 0.0f;
+    return isBefore ? KeyGetRightDerivative(0) : KeyGetLeftDerivative(mKeyCount - 1);
+}
+
 float KFCurve::EvaluateIndex(double index) const {
     if (mKeyCount == 0)
         return mValue;

@@ -1,11 +1,31 @@
 #include "kfcurve/kfcurvefidelity.h"
 
+#include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurverebuild.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace ozaplugins_200602_KFCurve {
+
+namespace {
+
+/// The largest difference between two times, between which the curve has no key.
+double GetDeviation(const KFCurve& curve, const KFCurve& reference, KTime start, KTime stop) {
+    double largest = 0.0;
+    int curveHint = 0, referenceHint = 0;
+    while (start < stop) {
+        const int next = reference.KeyFindAtOrAfter(start + KTime(1), &referenceHint);
+        const KTime end = next < reference.KeyGetCount() ? std::min(reference.KeyGetTime(next), stop) : stop;
+        largest =
+            std::max(largest, GetLargestDifference(curve, reference, start, end, &curveHint, &referenceHint));
+        start = end;
+    }
+    return largest;
+}
+
+} // namespace
 
 void KFCURVE_BreakTangentAt(int keyIndex, KFCurve* curve, KFCurve* reference, KTime delta,
                             double slopeThreshold) {
@@ -49,8 +69,16 @@ void KFCURVE_IncreaseFidelityAddKey(KTime time, double value, KFCurve* curve, KF
                                     bool breakTangent, KTime delta, double slopeThreshold) {
     if (!curve)
         return;
-    const int key = curve->KeyInsert(time);
-    curve->KeySetValue(key, static_cast<float>(value));
+    // What was fitted on the far sides of the neighbours stays.
+    const int formerCount = curve->KeyGetCount();
+    const int next = curve->KeyFindAtOrAfter(time);
+    const float arriving = next > 0 ? curve->KeyGetLeftDerivative(next - 1) : 0.0f;
+    const float leaving = next < formerCount ? curve->KeyGetRightDerivative(next) : 0.0f;
+    const int key = curve->KeyInsertValue(time, static_cast<float>(value));
+    if (key > 0 && curve->KeyGetCount() > formerCount)
+        curve->KeySetSlopes(key - 1, arriving, curve->KeyGetRightDerivative(key - 1));
+    if (key < formerCount && curve->KeyGetCount() > formerCount)
+        curve->KeySetSlopes(key + 1, curve->KeyGetLeftDerivative(key + 1), leaving);
     if (breakTangent)
         KFCURVE_BreakTangentAt(key, curve, reference, delta, slopeThreshold);
 }
@@ -79,7 +107,8 @@ void KFCURVE_IncreaseFidelityRecursive(KTime t0, KTime t1, KFCurve* curve, KFCur
 
     for (int i = 1; i < subdivisions; ++i) {
         const KTime time = t0 + step * i;
-        if (!(std::abs(double(curve->Evaluate(time)) - reference->Evaluate(time)) > tolerance))
+        const KTime end = i == subdivisions - 1 ? t1 : time;
+        if (!(GetDeviation(*curve, *reference, time - step, end) > tolerance))
             continue;
 
         addKey(time, curve, reference);
@@ -90,7 +119,7 @@ void KFCURVE_IncreaseFidelityRecursive(KTime t0, KTime t1, KFCurve* curve, KFCur
 
         refine(time - step, time);
         if (i == subdivisions - 1)
-            refine(time, time + step);
+            refine(time, t1);
     }
 }
 

@@ -1,10 +1,12 @@
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 
+#include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -47,32 +49,91 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurveNode& node, bool recursive) {
     return true;
 }
 
-bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve) {
-    if (curve.KeyGetCount() == 0)
-        return Fail(eNoKey, "ConstantKeyReducer, No key to be filtered.");
-
-    const int start = GetStartKey(curve);
-    int stop = GetStopKey(curve);
+std::vector<bool> KFCurveFilterConstantKeyReducer::FindConstantKeys(const KFCurve& curve) const {
+    const int start = GetStartKey(curve), stop = GetStopKey(curve);
     const int lowest = start + mOptions.KeepFirstAndLastKeys;
-    KFCurveModification modification(curve);
+    std::vector<bool> isConstant(curve.KeyGetCount());
 
-    // Go through the keys from the last to the first, and remove those that are constant in a row.
+    // Those in a row are compared with the last of them.
     for (int key = stop - mOptions.KeepFirstAndLastKeys; key >= lowest; --key) {
         const double value = curve.KeyGetValue(key);
         const auto low = static_cast<float>(value - mOptions.ValueTolerance);
         const auto high = static_cast<float>(value + mOptions.ValueTolerance);
-        const int last = key;
         while (key >= lowest && IsKeyConstant(curve, key, start, stop, low, high))
-            --key;
+            isConstant[key--] = true;
+    }
 
-        const int first = key + 1;
-        const int count = last - key;
-        if (count == 0)
+    // Where the curve goes on outside of its keys, both ends tell how far; a slope needs the keys that make
+    // it.
+    const int last = curve.KeyGetCount() - 1;
+    const auto goesOn = [](unsigned type, unsigned count) {
+        return count != 0 && type >= kExtrapolationRepetition && type <= kExtrapolationKeepSlope;
+    };
+    if (goesOn(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()) ||
+        goesOn(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()))
+        for (const int key : {0, std::min(1, last), std::max(last - 1, 0), last})
+            isConstant[key] = false;
+    return isConstant;
+}
+
+std::vector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& curve) const {
+    const std::vector<bool> isConstant = FindConstantKeys(curve);
+    const int last = curve.KeyGetCount() - 1;
+    const auto isNear = [&](const KFCurveRange& range, double value) {
+        const double tolerance = static_cast<float>(mOptions.ValueTolerance);
+        return range.High - value <= tolerance && value - range.Low <= tolerance;
+    };
+
+    // A key may go when all that the curve did since the last one that stays is near to the values of both
+    // that one and the key behind: between these two, the reduced curve only takes values between theirs.
+    std::vector<int> kept;
+    const float firstValue = curve.KeyGetValue(0);
+    KFCurveRange passed{firstValue, firstValue};
+    for (int key = 0; key <= last; ++key) {
+        const bool isFirstKept = kept.empty();
+        KFCurveRange next = passed;
+        if (key < last) {
+            next.Include(GetValueRange(curve, key));
+            const double value = curve.KeyGetValue(key + 1);
+            if (isConstant[key] && isNear(next, value) &&
+                (isFirstKept || isNear(next, curve.KeyGetValue(kept.back())))) {
+                passed = next;
+                continue;
+            }
+            passed = GetValueRange(curve, key);
+        } else if (isConstant[key] &&
+                   isNear(next, isFirstKept ? firstValue : curve.KeyGetValue(kept.back()))) {
             continue;
-        const bool keepsFirst = mOptions.KeepOneKey && count == curve.KeyGetCount();
-        if (first + keepsFirst <= last)
-            curve.Delete(first + keepsFirst, last);
-        stop -= count;
+        }
+        kept.push_back(key);
+    }
+    if (kept.empty() && mOptions.KeepOneKey)
+        kept.push_back(0);
+    return kept;
+}
+
+bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve) {
+    if (curve.KeyGetCount() == 0)
+        return Fail(eNoKey, "ConstantKeyReducer, No key to be filtered.");
+    const std::vector<int> kept = FindKeysToKeep(curve);
+    if (std::ssize(kept) == curve.KeyGetCount())
+        return true;
+
+    KFCurveModification modification(curve);
+    const std::unique_ptr<KFCurve> former(curve.Copy());
+    curve.KeyClear();
+    if (kept.empty())
+        curve.SetValue(former->KeyGetValue(0));
+    for (const int key : kept)
+        curve.KeyAppend(former->KeyGetTime(key), former.get(), key);
+
+    // Where keys are gone, the curve is flat at both ends; automatic slopes would leave the value in between.
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        const int key = kept[i];
+        const bool followsKey = i > 0 && kept[i - 1] == key - 1;
+        const bool leadsToKey = i + 1 < std::ssize(kept) && kept[i + 1] == key + 1;
+        curve.KeySetSlopes(i, followsKey ? former->KeyGetLeftDerivative(key) : 0.0f,
+                           leadsToKey ? former->KeyGetRightDerivative(key) : 0.0f);
     }
     return true;
 }

@@ -2,9 +2,12 @@
 
 #include "kfcurve/kfcurvefilter.h"
 
+#include <vector>
+
 namespace ozaplugins_200602_KFCurve {
 
-/// Removes keys that add nothing, because the curve is flat around them.
+/// Removes keys that add nothing, because the curve is flat around them. The curve stays within the tolerance
+/// at all times, also before its first and after its last key.
 ///
 /// Of a flat stretch, the two keys at each end stay. A curve that is flat as a whole loses all its keys and
 /// keeps the value as its default.
@@ -59,6 +62,8 @@ private:
     };
 
     double GetThreshold(const KFCurveNode& node) const;
+    std::vector<bool> FindConstantKeys(const KFCurve& curve) const;
+    std::vector<int> FindKeysToKeep(const KFCurve& curve) const;
 
     Options mOptions;
 };

@@ -1,10 +1,12 @@
 #include "kfcurve/kfcurvefilterkeyreducer.h"
 
+#include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvefilterkeysync.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveutils.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <memory>
 #include <utility>
@@ -18,15 +20,33 @@ K_DEFINE_CLASS(KFCurveFilterKeyReducer, KFCurveFilter)
 
 namespace {
 
-/// Adds a key with the value and the slopes of a source key.
-int AddKeyOf(KFCurve& target, const KFCurve& source, int sourceKey) {
+/// Adds a source key that leads to another one: by a smooth segment, or by that of the source when the other
+/// one is the next. Steps and weights are only kept so.
+void AddKeyOf(KFCurve& target, const KFCurve& source, int sourceKey, int nextKey) {
+    const KFCurveKey& model = *source.KeyGetPtr(sourceKey);
     const float leaving = source.KeyGetRightDerivative(sourceKey);
     const bool hasBreak = source.KeyGetLeftDerivative(sourceKey) != leaving;
+    const bool isSameSegment = nextKey == sourceKey + 1;
     KFCurveKey key;
-    key.Set(source.KeyGetTime(sourceKey), source.KeyGetValue(sourceKey), kCurveCubic,
-            hasBreak ? kTangeantUserBreak : kTangeantUser, leaving, 0.0f);
-    return target.KeyAdd(key.GetTime(), key);
+    key.Set(model.GetTime(), model.GetValue(), kCurveCubic, hasBreak ? kTangeantUserBreak : kTangeantUser,
+            leaving, source.KeyGetLeftDerivative(nextKey));
+    if (isSameSegment && model.GetInterpolation() == kCurveConstant) {
+        key.SetInterpolation(kCurveConstant);
+        key.SetTangeantMode(model.GetConstantMode());
+    } else if (isSameSegment && model.GetInterpolation() == kCurveCubic && !model.IsCubicWith(kTangeantTCB)) {
+        key.SetTangeantWeightMode(model.GetTangeantWeightMode());
+        for (const EKFCurveDataIndex weight : {eKFCurveRightWeight, eKFCurveNextLeftWeight})
+            key.SetDataDouble(weight, model.GetDataDouble(weight));
+    }
+    target.KeyAdd(key.GetTime(), key);
 }
+
+/// A stretch of source keys that still has to be looked at.
+struct Stretch {
+    int First;
+    int Last;
+    int Depth; ///< how often it was divided
+};
 
 } // namespace
 
@@ -85,50 +105,80 @@ bool KFCurveFilterKeyReducer::KeyReducer(const KFCurve& source, KFCurve& target,
     const int first = std::max(static_cast<int>(std::floor(source.KeyFind(start))), 0);
     const int last = std::min(static_cast<int>(std::ceil(source.KeyFind(stop))), count - 1);
 
-    AddKeyOf(target, source, first);
-    const int end = AddKeyOf(target, source, last);
+    if (first == last)
+        return false;
+
     // The last key of a curve has no slope of its own to lead on with.
-    if (last == count - 1)
-        target.KeySetTangeantMode(end, kTangeantAuto);
-    target.KeySetLeftDerivative(end, source.KeyGetLeftDerivative(last));
+    const bool isEnd = last == count - 1;
+    const float arriving = source.KeyGetLeftDerivative(last), leaving = source.KeyGetRightDerivative(last);
+    KFCurveKey end;
+    end.Set(source.KeyGetTime(last), source.KeyGetValue(last), kCurveCubic,
+            isEnd ? kTangeantAuto : kTangeantUserBreak, isEnd ? 0.0f : leaving, 0.0f);
+    target.KeyAdd(end.GetTime(), end);
     Subdivise(source, target, first, last);
+    target.KeySetSlopes(target.KeyFindAtOrAfter(end.GetTime()), arriving, leaving);
     return true;
 }
 
 bool KFCurveFilterKeyReducer::Subdivise(const KFCurve& source, KFCurve& target, int first, int last) {
-    const double largestError = mPrecision * mPrecision;
-    const int countBefore = target.KeyGetCount();
-    std::vector<std::pair<int, int>> stretches{{first, last}};
+    // Curves hold single precision.
+    constexpr double rounding = 1e-5;
+    const double largestError = mPrecision * mPrecision * (1.0 + rounding);
+    const int mostDivisions = 2 * std::bit_width(static_cast<unsigned>(last - first));
+
+    // The keys to add come out in the order of time. Each stretch is fitted on its own, by a curve of two
+    // keys.
+    std::vector<int> kept{first};
+    std::vector<Stretch> stretches{{first, last, 0}};
     while (!stretches.empty()) {
-        const auto [from, to] = stretches.back();
+        const auto [from, to, depth] = stretches.back();
         stretches.pop_back();
         int worst = from;
-        if (!(FindMaxError(source, target, from, to, worst) > largestError) || worst == from) {
+        if (to - from > 1) {
+            KFCurve fit;
+            fit.KeyAppendFast(source.KeyGetTime(to), source.KeyGetValue(to));
+            fit.KeySetTangeantMode(0, kTangeantUser);
+            AddKeyOf(fit, source, from, to);
+            if (!(FindMaxError(source, fit, from, to, worst) > largestError))
+                worst = from;
+        }
+        if (worst == from) {
+            kept.push_back(to);
             UpdateProgressInformation(KTime(from), KTime(to));
             continue;
         }
 
-        const int added = AddKeyOf(target, source, worst);
-        target.KeySetLeftDerivative(added, source.KeyGetLeftDerivative(worst));
-        target.KeySetLeftDerivative(added + 1, source.KeyGetLeftDerivative(to));
-        stretches.emplace_back(worst, to);
-        stretches.emplace_back(from, worst);
+        // A curve that is worst at its ends again and again would take its length for every key.
+        if (depth > mostDivisions)
+            worst = from + (to - from) / 2;
+        stretches.push_back({worst, to, depth + 1});
+        stretches.push_back({from, worst, depth + 1});
     }
-    return target.KeyGetCount() > countBefore;
+
+    for (std::size_t i = 0; i + 1 < kept.size(); ++i)
+        AddKeyOf(target, source, kept[i], kept[i + 1]);
+    return kept.size() > 2;
 }
 
 double KFCurveFilterKeyReducer::FindMaxError(const KFCurve& source, const KFCurve& target, int first,
                                              int last, int& index) const {
     double largest = 0.0;
-    int hint = 0;
+    int sourceHint = first, targetHint = 0;
     for (int i = first; i < last; ++i) {
-        const double distance = target.Evaluate(source.KeyGetTime(i), &hint) - source.KeyGetValue(i);
-        if (distance * distance > largest) {
-            largest = distance * distance;
-            index = i;
-        }
+        const KTime start = source.KeyGetTime(i), stop = source.KeyGetTime(i + 1);
+        const double difference = GetLargestDifference(source, target, start, stop, &sourceHint, &targetHint);
+        if (!(difference > largest))
+            continue;
+        largest = difference;
+
+        // Of the segment's two keys, the worse one, unless the target has it already.
+        const auto getError = [&](int key) {
+            return std::fabs(target.Evaluate(source.KeyGetTime(key)) - source.KeyGetValue(key));
+        };
+        const bool isBehind = i == first || (i + 1 < last && getError(i + 1) > getError(i));
+        index = isBehind && i + 1 < last ? i + 1 : i;
     }
-    return largest;
+    return largest * largest;
 }
 
 } // namespace ozaplugins_200602_KFCurve

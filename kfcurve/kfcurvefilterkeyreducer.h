@@ -4,8 +4,8 @@
 
 namespace ozaplugins_200602_KFCurve {
 
-/// Replaces the keys of a curve by fewer cubic ones, from which none of the old keys is further away than the
-/// precision.
+/// Replaces the keys of a curve by fewer, mostly smooth ones. The curve is nowhere further away from the old
+/// one than the precision, and as it was outside the time span.
 class KFCurveFilterKeyReducer : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterKeyReducer, KFCurveFilter)
 public:
@@ -32,12 +32,12 @@ public:
     /// Fits the source between the keys that enclose a span. False without keys.
     bool KeyReducer(const KFCurve& source, KFCurve& target, KTime start, KTime stop);
 
-    /// Adds the source's keys from first to last that the target misses, the worst one first. The target has
-    /// keys at the times of those two. True when there was any to add.
+    /// Adds the source's keys from first to last that a smooth curve between those two needs. The target has
+    /// keys at their times. True when there was any to add.
     bool Subdivise(const KFCurve& source, KFCurve& target, int first, int last);
 
-    /// The largest squared distance of the source's keys, from first to the one before last, from the target.
-    /// The index is that of the key, and untouched for 0.
+    /// The largest squared distance of the source from the target, between two of its keys. The index is that
+    /// of the key next to it, and untouched for 0.
     double FindMaxError(const KFCurve& source, const KFCurve& target, int first, int last, int& index) const;
 
 private:

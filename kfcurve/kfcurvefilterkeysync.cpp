@@ -1,11 +1,14 @@
 #include "kfcurve/kfcurvefilterkeysync.h"
 
+#include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurverebuild.h"
 
 #include <algorithm>
 #include <deque>
-#include <span>
+#include <memory>
+#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -36,10 +39,9 @@ public:
             ++mNextKey;
             return;
         }
-        // The tangents of the key behind the new one depend on the key after it.
-        mRebuild.RestoreKeys(mNextKey + 2);
-        const int key = mCurve.KeyInsert(time, &mHint);
-        mCurve.KeySetValue(key, GetShape().Evaluate(time));
+        // The tangents of the two keys behind the new one depend on the key after them.
+        mRebuild.RestoreKeys(mNextKey + 3);
+        mCurve.KeyInsert(time, &mHint);
     }
 
 private:
@@ -102,11 +104,44 @@ bool KFCurveFilterKeySync::Apply(KFCurve&) {
     return Fail(eLeftUnchanged, "KeySyncFilter, No key were changed by filter.");
 }
 
+/// Gives curves that end within the keys of the others keys for what they show there. New keys would change
+/// that.
+bool KFCurveFilterKeySync::WriteOutExtrapolations(std::span<KFCurve*> curves) const {
+    KTime first = kPlusInfinity, last = kMinusInfinity;
+    for (const KFCurve* curve : curves)
+        if (const int count = curve->KeyGetCount(); count > 0) {
+            first = std::min(first, curve->KeyGetTime(0));
+            last = std::max(last, curve->KeyGetTime(count - 1));
+        }
+
+    std::vector<std::unique_ptr<KFCurve>> written;
+    std::uint64_t keyCount = 0;
+    for (const KFCurve* curve : curves) {
+        const int count = curve->KeyGetCount();
+        const bool startsLater = count > 0 && GetStartTime() < curve->KeyGetTime(0);
+        const bool endsEarlier = count > 0 && curve->KeyGetTime(count - 1) < GetStopTime();
+        written.push_back(CopyWithExtrapolatedKeys(*curve, startsLater ? first : kPlusInfinity,
+                                                   endsEarlier ? last : kMinusInfinity));
+        if (!written.back())
+            return false;
+        keyCount += written.back()->KeyGetCount();
+    }
+    if (keyCount > kMaxSampleCount)
+        return false;
+    for (std::size_t i = 0; i < written.size(); ++i)
+        if (written[i]->KeyGetCount() != curves[i]->KeyGetCount())
+            curves[i]->CopyFrom(*written[i]);
+    return true;
+}
+
 bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
     if (count <= 1)
         return Fail(eLeftUnchanged, "KeySyncFilter, No key were changed by filter.");
     if (!AcceptCount(count))
         return false;
+
+    if (!WriteOutExtrapolations({curves, static_cast<std::size_t>(count)}))
+        return Fail(eLeftUnchanged, "KeySyncFilter, The repetitions of the curves have too many keys.");
 
     std::deque<Member> members;
     for (KFCurve* curve : std::span(curves, count))

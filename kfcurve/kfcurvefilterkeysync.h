@@ -2,9 +2,12 @@
 
 #include "kfcurve/kfcurvefilter.h"
 
+#include <span>
+
 namespace ozaplugins_200602_KFCurve {
 
-/// Gives curves a key wherever one of them has one, with the value and slope that they have there.
+/// Gives curves a key wherever one of them has one. From the first to the last of all keys, no curve changes
+/// its shape: one that ends earlier gets keys for its repetitions, too.
 ///
 /// It works on at least two curves: those of an array, or those of a node's children, whose own children take
 /// no part.
@@ -26,6 +29,7 @@ public:
 
 private:
     bool AcceptCount(int count);
+    bool WriteOutExtrapolations(std::span<KFCurve*> curves) const;
     bool GetChildCurves(KArrayTemplate<KFCurve*>& curves, const KFCurveNode& node);
 };
 

@@ -1,11 +1,16 @@
 #include "kfcurve/kfcurvefilterunroll.h"
 
 #include "kfcurve/kfcurveglobal.h"
+#include "kfcurve/kfcurvekeptslopes.h"
 #include "kfcurve/kfcurvelayeralgebra.h"
+#include "kfcurve/kfcurverebuild.h"
 #include "kfcurve/kfcurverotationkeys.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <memory>
+#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -19,6 +24,140 @@ enum EError { eNeedRotation = 2, eUnexpected = 3 };
 
 const char* const kErrors[] = {"No key", "Left unchanged", "Need rotation curvenode", "Unexepected"};
 const char* const kNeedRotationMessage = "Unroll Filter, Works only on rotation CurveNodes.";
+
+/// One angle of the keys that are unrolled, with the tangents that they had and shall have.
+class UnrolledAngle {
+public:
+    /// The source is the curve before it got keys that others have.
+    UnrolledAngle(KFCurve& curve, const KFCurve& source) : mCurve(curve), mSource(source), mSlopes(curve) {
+        for (int key = 0; key < curve.KeyGetCount(); ++key)
+            mFormer.push_back({curve.KeyGetTime(key), curve.KeyGetValue(key), 1.0f, false});
+    }
+
+    /// Tells that a key has the other form of its angles now, which mirrors the second one.
+    void TakeOtherForm(int key, bool isMirrored) {
+        mFormer[key].HasOtherForm = true;
+        mFormer[key].Factor = isMirrored ? -1.0f : 1.0f;
+    }
+
+    /// Slopes turn over with their angles. Beside a jump that was closed, automatic ones must not keep it,
+    /// nor must the values and slopes of keys that were added there.
+    void SetTangeants() {
+        const std::vector<bool> followsJump = FindKeysBesideJumps();
+        const std::vector<bool> isAddedAnew = FindKeysToAddAnew(followsJump);
+        const std::unique_ptr<KFCurve> unrolled(mCurve.Copy());
+        const int count = unrolled->KeyGetCount();
+        std::vector<int> former;
+        for (int key = 0; key < count; ++key)
+            if (!isAddedAnew[key])
+                former.push_back(key);
+
+        KFCurveModification modification(mCurve);
+        if (std::ssize(former) < count) {
+            std::vector<KFCurveKey> keys;
+            for (const int key : former) {
+                // A segment that is whole again is described as in the source.
+                const bool isWhole = key + 1 < count && isAddedAnew[key + 1];
+                keys.push_back(isWhole ? mSource.KeyGet(FindSource(key)) : unrolled->KeyGet(key));
+                keys.back().SetValue(unrolled->KeyGetValue(key));
+            }
+            mCurve.KeyClear();
+            mCurve.ResizeKeyBuffer(count);
+            for (const KFCurveKey& key : keys)
+                mCurve.KeySet(mCurve.KeyGetCount(), key);
+        }
+        for (int index = 0; index < std::ssize(former); ++index) {
+            const int key = former[index];
+            const float factor = mFormer[key].Factor;
+            if (!followsJump[key] || !MakeAutomatic(index, key))
+                mCurve.KeySetSlopes(index, factor * mSlopes.GetArriving(key),
+                                    factor * mSlopes.GetLeaving(key));
+        }
+
+        KFCurveRebuild rebuild(mCurve);
+        int hint = 0, formerHint = 0;
+        for (int key = 0; key < count; ++key) {
+            if (!isAddedAnew[key])
+                continue;
+            const KTime time = unrolled->KeyGetTime(key);
+            rebuild.RestoreKeys(rebuild.GetFormer().KeyFindAtOrAfter(time, &formerHint) + 3);
+            mCurve.KeyInsert(time, &hint);
+        }
+    }
+
+private:
+    struct FormerKey {
+        KTime Time;
+        float Value;
+        float Factor;
+        bool HasOtherForm;
+    };
+
+    /// Whether a key and the one before it were turned by different angles.
+    bool IsJumpClosed(int key) const {
+        const auto getTurn = [this](int index) {
+            return mCurve.KeyGetValue(index) - mFormer[index].Factor * mFormer[index].Value;
+        };
+        return mFormer[key].Factor != mFormer[key - 1].Factor ||
+               std::fabs(getTurn(key) - getTurn(key - 1)) > 1.0f;
+    }
+
+    /// The closed jumps' own keys, and from them on those that were added.
+    std::vector<bool> FindKeysBesideJumps() const {
+        const int count = mCurve.KeyGetCount();
+        std::vector<bool> followsJump(count);
+        for (int key = 1; key < count; ++key)
+            if (IsJumpClosed(key))
+                followsJump[key - 1] = followsJump[key] = true;
+        for (int key = 1; key < count; ++key)
+            followsJump[key] = followsJump[key] || (followsJump[key - 1] && FindSource(key) < 0);
+        for (int key = count - 2; key >= 0; --key)
+            followsJump[key] = followsJump[key] || (followsJump[key + 1] && FindSource(key) < 0);
+        return followsJump;
+    }
+
+    /// The added keys beside a jump, unless the keys around them have different forms: then only their own
+    /// values make up a rotation.
+    std::vector<bool> FindKeysToAddAnew(const std::vector<bool>& followsJump) const {
+        const int count = mCurve.KeyGetCount();
+        std::vector<bool> isAddedAnew(count);
+        int before = -1;
+        for (int key = 0; key < count; ++key) {
+            if (FindSource(key) < 0)
+                continue;
+            bool haveOneForm = before >= 0;
+            for (int added = before + 1; haveOneForm && added <= key; ++added)
+                haveOneForm = mFormer[added].HasOtherForm == mFormer[added - 1].HasOtherForm;
+            for (int added = before + 1; haveOneForm && added < key; ++added)
+                isAddedAnew[added] = followsJump[added];
+            before = key;
+        }
+        return isAddedAnew;
+    }
+
+    int FindSource(int key) const {
+        const KTime time = mFormer[key].Time;
+        const int found = mSource.KeyFindAtOrAfter(time);
+        return found < mSource.KeyGetCount() && mSource.KeyGetTime(found) == time ? found : -1;
+    }
+
+    /// Gives an automatic key the amounts of the source back, or those of a smooth one. False for others.
+    bool MakeAutomatic(int index, int key) {
+        const int source = FindSource(key);
+        const KFCurveKey& model = source >= 0 ? *mSource.KeyGetPtr(source) : *mCurve.KeyGetPtr(index);
+        if (!model.IsCubicWith(kTangeantAuto))
+            return false;
+        mCurve.KeySetTangeantMode(index, model.GetTangeantMode(true));
+        mCurve.KeySetLeftAuto(index, source >= 0 ? mSource.KeyGetLeftAuto(source) : 0.0f);
+        mCurve.KeySetRightAuto(index, source >= 0 ? mSource.KeyGetRightAuto(source) : 0.0f);
+        return true;
+    }
+
+    KFCurve& mCurve;
+    const KFCurve& mSource;
+    KFCurveKeptSlopes mSlopes;
+    std::vector<FormerKey> mFormer;
+};
 
 } // namespace
 
@@ -51,6 +190,10 @@ bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
     const int first = GetStartKey(keys.GetCurve());
     const int last = GetStopKey(keys.GetCurve());
 
+    std::vector<UnrolledAngle> unrolled;
+    for (int axis = 0; axis < 3; ++axis)
+        unrolled.emplace_back(keys.GetCurve(axis), *curves.Curves[axis]);
+
     // The first key of a curve has nothing to follow but 0. Elsewhere, the first key stays.
     KgeRVector reference;
     if (const int usable = keys.FindUsable(first); first > 0 && usable <= last)
@@ -59,11 +202,15 @@ bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
         if (!keys.IsUsable(i))
             continue;
         KgeRVector angles = keys.GetAngles(i);
-        GetContinuousAngles(angles, angles, reference, node->GetRotationOrder());
+        if (GetContinuousAngles(angles, angles, reference, node->GetRotationOrder()))
+            for (int axis = 0; axis < 3; ++axis)
+                unrolled[axis].TakeOtherForm(i, axis == GetEulerAxes(node->GetRotationOrder())[1]);
         keys.SetAngles(i, angles);
         if (!mTestForPath || InterpolationQualityFactor(reference, angles) >= mQualityTolerance)
             reference = angles;
     }
+    for (UnrolledAngle& angle : unrolled)
+        angle.SetTangeants();
     if (first != last)
         keys.ReplaceKeysOf(*node, GetStartTime(), GetStopTime());
     return true;

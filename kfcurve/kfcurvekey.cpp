@@ -70,8 +70,15 @@ void KFCurveKey::SetTCB(KTime time, float value, float tension, float continuity
 }
 
 void KFCurveKey::SetInterpolation(unsigned interpolation) {
-    if (GetInterpolation() != kCurveCubic && interpolation == kCurveCubic)
+    const unsigned former = GetInterpolation();
+    // The bit of a constant mode is another kind's auto tangent, and the other way round.
+    if ((former == kCurveConstant) != (interpolation == kCurveConstant))
+        ReplaceFlags(kConstantNext, 0);
+    if (former != kCurveCubic && interpolation == kCurveCubic) {
         ResetCubic();
+        if (!(mFlags & (kTangeantAuto | kTangeantTCB | kTangeantUser)))
+            ReplaceFlags(kTangeantAuto, kTangeantAuto);
+    }
     ReplaceFlags(kCurveInterpolationMask, interpolation);
 }
 

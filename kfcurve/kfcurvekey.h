@@ -27,6 +27,11 @@ inline constexpr unsigned kTangeantUserBreak = kTangeantUser | kTangeantBreak;
 inline constexpr unsigned kTangeantClamp = 0x1000;
 inline constexpr unsigned kTangeantModeMask = 0xF00;
 
+/// The mode of a key that is told none: a cubic one is smooth, a constant one holds its own value.
+constexpr unsigned GetDefaultTangeantMode(unsigned interpolation) {
+    return interpolation == kCurveConstant ? kConstantStandard : kTangeantAuto;
+}
+
 /// Which of a segment's two tangents have their own weight or velocity.
 inline constexpr unsigned kWeightedRight = 0x1000000;
 inline constexpr unsigned kWeightedNextLeft = 0x2000000;
@@ -93,7 +98,8 @@ public:
     void SetTime(KTime time) { mTime = time; }
     void IncTime(KTime time) { mTime = mTime + time; }
 
-    /// A key that becomes cubic starts with default weights and velocities.
+    /// A key that becomes cubic starts with default weights and velocities, and with auto tangents when it
+    /// has had no tangent mode. One that becomes constant holds its own value.
     unsigned GetInterpolation() const { return mFlags & kCurveInterpolationMask; }
     void SetInterpolation(unsigned interpolation);
 

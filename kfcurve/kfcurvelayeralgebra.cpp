@@ -162,9 +162,14 @@ const int* GetEulerAxes(int rotationOrder) {
     return KmEulerAxis[hasRow ? rotationOrder : 0];
 }
 
+bool RepeatsFirstAxis(int rotationOrder) {
+    return rotationOrder >= 0 && rotationOrder < kSphericalOrder && rotationOrder % 2 == 1;
+}
+
 bool GetContinuousAngles(double* result, const double* rotation, const double* reference, int rotationOrder) {
     if (rotationOrder != kSphericalOrder)
-        return KVNGetContinuousRotation(result, rotation, reference, GetEulerAxes(rotationOrder));
+        return KVNGetContinuousRotation(result, rotation, reference, GetEulerAxes(rotationOrder),
+                                        RepeatsFirstAxis(rotationOrder));
     std::copy_n(rotation, 3, result);
     return false;
 }

@@ -69,6 +69,9 @@ private:
 /// The row of KmEulerAxis for a node's rotation order.
 const int* GetEulerAxes(int rotationOrder);
 
+/// Whether the third turn of a rotation order is about its first axis again.
+bool RepeatsFirstAxis(int rotationOrder);
+
 /// KVNGetContinuousRotation for a node's rotation order. Spherical angles have no other form and stay.
 bool GetContinuousAngles(double* result, const double* rotation, const double* reference, int rotationOrder);
 

@@ -348,8 +348,12 @@ public:
     /// keyNeutral keys the values that change nothing instead. The other arguments are those of
     /// KFCurve::CandidateKey. False, and nothing done, for a node with too many values for candidates.
     bool CandidateKey(int* keyIndexHint = nullptr, int layerId = 0, const bool* channels = nullptr,
-                      bool keyNeutral = false, int interpolation = kCurveCubic,
-                      int tangeantMode = kTangeantAuto, int continuity = kContinuitySmooth,
+                      bool keyNeutral = false, int interpolation = kCurveCubic) {
+        return CandidateKey(keyIndexHint, layerId, channels, keyNeutral, interpolation,
+                            static_cast<int>(GetDefaultTangeantMode(interpolation)));
+    }
+    bool CandidateKey(int* keyIndexHint, int layerId, const bool* channels, bool keyNeutral,
+                      int interpolation, int tangeantMode, int continuity = kContinuitySmooth,
                       bool overrideKey = false, KTime time = kPlusInfinity, double tolerance = 0.0);
     bool CandidateKeySpecificLayer(int* keyIndexHint, int layerId, const bool* channels, int interpolation,
                                    int tangeantMode, int continuity, bool overrideKey, KTime time,

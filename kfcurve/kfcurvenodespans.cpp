@@ -89,14 +89,14 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* rotation, co
     const bool isMirrored = GetContinuousAngles(unused, rotation, reference, mRotationOrder);
     const int middleAxis = GetEulerAxes(mRotationOrder)[1];
     for (int axis = 0; axis < 3; ++axis) {
-        double angle = rotation[axis];
-        if (isMirrored)
-            angle = axis == middleAxis ? 180.0 - angle : angle + 180.0;
+        const bool isMiddle = axis == middleAxis;
+        const double halfTurns = isMirrored && !(isMiddle && RepeatsFirstAxis(mRotationOrder)) ? 180.0 : 0.0;
+        const double angle = halfTurns + (isMirrored && isMiddle ? -rotation[axis] : rotation[axis]);
         const double turns = (reference[axis] - angle) / 360.0;
         double wholeTurns = std::trunc(turns);
         if (std::fabs(turns - wholeTurns) > halfTurn)
             wholeTurns += turns < 0.0 ? -1.0 : 1.0;
-        offset[axis] = wholeTurns * 360.0 + (isMirrored ? 180.0 : 0.0);
+        offset[axis] = wholeTurns * 360.0 + halfTurns;
     }
     return isMirrored;
 }

@@ -40,6 +40,7 @@ public:
     bool CopyFrom(const KFCurveRotationCurves& source, bool synchronise);
 
     const KFCurve& GetCurve() const { return *mCurves[0]; }
+    KFCurve& GetCurve(int axis) { return *mCurves[axis]; }
     int GetCount() const { return mCurves[0]->KeyGetCount(); }
     KTime GetTime(int key) const { return mCurves[0]->KeyGetTime(key); }
     KgeRVector GetAngles(int key) const;

@@ -1,5 +1,8 @@
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurvekeptslopes.h"
+
+#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -41,36 +44,50 @@ void KFCurve::KeyTangeantHide() {
 
 // Interpolation and tangent mode.
 
-/// Changes how a key is described, and keeps the slopes on both sides of it and at the end of its segment.
-template <typename Edit> void KFCurve::EditShape(int index, Edit edit) {
-    const bool hasNext = index < mKeyCount - 1;
-    const float arrivingSlope = KeyGetLeftDerivative(index);
-    const float leavingSlope = KeyGetRightDerivative(index);
-    const float nextArrivingSlope = hasNext ? KeyGetLeftDerivative(index + 1) : 0.0f;
-
-    KeySetDataFloat(index, eKFCurveRightWord, 0.0f);
-    KeySetDataFloat(index, eKFCurveNextLeftWord, 0.0f);
-    edit();
-    KeySetTangeantVisibility(index, 0);
-    KeySetLeftDerivative(index, arrivingSlope);
-    if (hasNext) {
-        KeySetTangeantVisibility(index + 1, 0);
-        KeySetRightDerivative(index, leavingSlope);
-        KeySetLeftDerivative(index + 1, nextArrivingSlope);
+/// Changes how keys are described, and keeps all slopes as far as the new kind has room for them.
+template <typename Edit> void KFCurve::EditShapes(bool selectedOnly, Edit edit) {
+    KFCurveModification modification(*this);
+    const KFCurveKeptSlopes slopes(*this);
+    std::vector<bool> isEdited(mKeyCount);
+    EditKeys(selectedOnly, [&, this](int index) {
+        if (!edit(index))
+            return;
+        isEdited[index] = true;
+        KeySetDataFloat(index, eKFCurveRightWord, 0.0f);
+        KeySetDataFloat(index, eKFCurveNextLeftWord, 0.0f);
+        KeySetTangeantVisibility(index, 0);
+        if (index < mKeyCount - 1)
+            KeySetTangeantVisibility(index + 1, 0);
+    });
+    for (int index = 0; index < mKeyCount; ++index) {
+        const float arriving = slopes.GetArriving(index), leaving = slopes.GetLeaving(index);
+        if (!isEdited[index] || KeyGetPtr(index)->HasUserSlopes()) {
+            KeySetSlopes(index, arriving, leaving);
+        } else if (!KeyAdaptSlopes(index, arriving, leaving) && index > 0 && !isEdited[index - 1]) {
+            // An edited key stays of its new kind. The one before it can make room for the slope that
+            // arrives.
+            KeyUseSlopes(index - 1);
+            KeyAdaptSlopes(index, arriving, leaving);
+        }
     }
 }
 
 void KFCurve::KeyTangeantSetInterpolation(bool selectedOnly, unsigned interpolation) {
-    EditKeys(selectedOnly, [=, this](int index) {
-        if (KeyGetInterpolation(index) != interpolation)
-            EditShape(index, [=, this] { KeySetInterpolation(index, interpolation); });
+    EditShapes(selectedOnly, [=, this](int index) {
+        if (KeyGetInterpolation(index) == interpolation)
+            return false;
+        KeySetInterpolation(index, interpolation);
+        return true;
     });
 }
 
 void KFCurve::KeyTangeantSetMode(bool selectedOnly, unsigned mode) {
-    EditKeys(selectedOnly, [=, this](int index) {
-        if (KeyGetTangeantMode(index) != mode)
-            EditShape(index, [=, this] { KeySetTangeantMode(index, mode); });
+    EditShapes(selectedOnly, [=, this](int index) {
+        // The modes of a constant key are others.
+        if (KeyGetTangeantMode(index) == mode || KeyGetInterpolation(index) == kCurveConstant)
+            return false;
+        KeySetTangeantMode(index, mode);
+        return true;
     });
 }
 
@@ -101,9 +118,9 @@ int KFCurve::MovePastNeighbour(int index, KTime time, float deltaValue) {
 
     KeyRemove(index);
     const int landed = KeyAdd(time, key);
-    KeySetLeftDerivativeInfo(landed + 1, nextLeft, false);
-    KeySetLeftDerivativeInfo(landed <= index ? index + 1 : index, followerLeft, false);
-    KeySetLeftDerivativeInfo(landed, left, false);
+    KeyRestoreLeftDerivativeInfo(landed + 1, nextLeft);
+    KeyRestoreLeftDerivativeInfo(landed <= index ? index + 1 : index, followerLeft);
+    KeyRestoreLeftDerivativeInfo(landed, left);
     return landed;
 }
 
@@ -166,12 +183,16 @@ bool KFCurve::KeyScaleTangeant(bool selectedOnly, float factor) {
 
 bool KFCurve::KeyScaleValueAndTangeant(bool selectedOnly, float factor) {
     KFCurveModification modification(*this);
+    const KFCurveKeptSlopes slopes(*this);
     if (!selectedOnly)
         SetValue(mValue * factor);
     EditKeys(selectedOnly, [=, this](int index) {
         KeyMultValue(index, factor);
         KeyMultTangeant(index, factor);
     });
+    // Large auto amounts and clamping look at differences of values as they are.
+    if (!selectedOnly)
+        slopes.Restore(*this, factor);
     return true;
 }
 

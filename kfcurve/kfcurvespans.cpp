@@ -1,9 +1,11 @@
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurvekeptslopes.h"
 #include "kfcurve/kfcurverebuild.h"
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <vector>
 
 namespace ozaplugins_200602_KFCurve {
@@ -91,7 +93,7 @@ void KFCurve::Insert(const KFCurve* source, KTime time, const KFCurveTangeantInf
         const int first = mKeyCount;
         for (int index = 0; index < sourceCount; ++index)
             KeyAppend(source->KeyGetTime(index) + offset, source, index);
-        KeySetLeftDerivativeInfo(first, firstLeft, false);
+        KeyRestoreLeftDerivativeInfo(first, firstLeft);
     }
     CandidateClear();
 }
@@ -107,16 +109,9 @@ void KFCurve::AddKeysOf(const KFCurve* source, KTime offset, const KFCurveTangea
         const int place = KeyFindAtOrAfter(time, &hint);
         const KFCurveTangeantInfo nextLeft = GetArrivingTangeant(place + IsKeyAt(place, time));
         const int index = KeyAdd(time, source, sourceIndex, &hint);
-        KeySetLeftDerivativeInfo(index + 1, nextLeft, false);
-
-        if (sourceIndex == 0) {
-            KeySetLeftDerivativeInfo(index, firstLeft, false);
-            continue;
-        }
-        KeySetLeftDerivativeInfo(index, source->KeyGetLeftDerivativeInfo(sourceIndex), false);
-        // A TCB key takes no tangent, but the segment before it may have a weight at its end.
-        KeySetLeftTangeantWeight(index, source->KeyGetLeftTangeantWeight(sourceIndex));
-        KeySetLeftTangeantWeightedMode(index, source->KeyIsLeftTangeantWeighted(sourceIndex));
+        KeyRestoreLeftDerivativeInfo(index + 1, nextLeft);
+        KeyRestoreLeftDerivativeInfo(index, sourceIndex == 0 ? firstLeft
+                                                             : source->KeyGetLeftDerivativeInfo(sourceIndex));
     }
 }
 
@@ -138,7 +133,7 @@ bool KFCurve::Delete(int first, int last) {
     } else if (first < last) {
         const KFCurveTangeantInfo nextLeft = GetArrivingTangeant(last + 1);
         RemoveRange(first, last);
-        KeySetLeftDerivativeInfo(first, nextLeft, false);
+        KeyRestoreLeftDerivativeInfo(first, nextLeft);
         CallbackAddEvent(kCurveKeyRemoved, first);
         CallbackAddEvent(kCurveKeyRemoved, last);
     }
@@ -154,6 +149,17 @@ bool KFCurve::Delete(KTime start, KTime stop) {
 
 // Replacing.
 
+/// The span that is replaced, in the source, with the keys from the first to be added to that behind the
+/// last.
+struct KFCurve::SourceSpan {
+    KTime Start;
+    KTime Stop;
+    bool IsStartOpen;
+    bool IsStopOpen;
+    int FirstKey;
+    int EndKey;
+};
+
 /// What the forms of Replace have in common, and how they differ.
 struct KFCurve::SpanReplacement {
     const KFCurve* Source;
@@ -167,27 +173,60 @@ struct KFCurve::SpanReplacement {
     float ValueOffset = 0.0f;
     float StartFactor = 1.0f;
     float StopFactor = 1.0f;
-    /// Turns slopes over, as a negative factor does with the values.
-    bool NegateSlopes = false;
     /// Finds keys within a tick of the start and up to one beyond the stop; keeps a key at the start.
     bool ForQuaternion = false;
 
+    SourceSpan FindSpan() const;
     bool ChangesValues() const { return ValueOffset != 0.0f || StartFactor != 1.0f || StopFactor != 1.0f; }
-    KFCurveKey MakeKey(int sourceIndex, KTime start, KTime stop) const;
+    KTime GetNewTime(int sourceKey) const { return AddSaturated(Source->KeyGetTime(sourceKey), Offset); }
+    double GetFactor(int sourceKey, const SourceSpan& span) const;
+    KFCurveKey MakeKey(int sourceKey, const SourceSpan& span) const;
 };
 
-/// The key that stands for one of the source, when the span goes from start to stop there.
-KFCurveKey KFCurve::SpanReplacement::MakeKey(int sourceIndex, KTime start, KTime stop) const {
-    KFCurveKey key = Source->KeyGet(sourceIndex);
-    if (ChangesValues()) {
-        const double length = start < stop ? static_cast<double>(GetTicksBetween(start, stop)) : 1.0;
-        const double part = static_cast<double>(GetTicksBetween(start, key.GetTime())) / length;
-        const auto factor = static_cast<float>((1.0 - part) * StartFactor + part * StopFactor);
-        key.SetValue(ValueOffset + factor * key.GetValue());
+KFCurve::SourceSpan KFCurve::SpanReplacement::FindSpan() const {
+    // An open end of the span is the source's end.
+    SourceSpan span = {Start, Stop, Start == kMinusInfinity, Stop == kPlusInfinity, 0, 0};
+    if (span.IsStartOpen)
+        span.Start = Source->GetFirstTime();
+    if (span.IsStopOpen)
+        span.Stop = Source->GetLastTime();
+
+    // Ends that move to keys of the source are no longer open.
+    if (!ExactSpan) {
+        const int first =
+            Source->KeyFindAtOrAfter(ForQuaternion ? AddSaturated(span.Start, kOneTickBack) : span.Start);
+        const int after = Source->KeyFindAtOrAfter(span.Stop);
+        const int last = ForQuaternion ? std::min(after, Source->mKeyCount - 1)
+                                       : after - !Source->IsKeyAt(after, span.Stop);
+        if (first < Source->mKeyCount) {
+            span.Start = Source->KeyGetTime(first);
+            span.IsStartOpen = false;
+        }
+        if (last >= 0) {
+            span.Stop = Source->KeyGetTime(last);
+            span.IsStopOpen = false;
+        }
     }
-    if (NegateSlopes)
-        key.MultTangeant(-1.0f);
-    key.SetTime(AddSaturated(key.GetTime(), Offset));
+    span.FirstKey = Source->KeyFindAtOrAfter(span.Start);
+    span.EndKey = Source->KeyFindAtOrAfter(AddSaturated(span.Stop, kOneTick));
+    return span;
+}
+
+/// The factor for a key of the source.
+double KFCurve::SpanReplacement::GetFactor(int sourceKey, const SourceSpan& span) const {
+    const double length =
+        span.Start < span.Stop ? static_cast<double>(GetTicksBetween(span.Start, span.Stop)) : 1.0;
+    const double part =
+        static_cast<double>(GetTicksBetween(span.Start, Source->KeyGetTime(sourceKey))) / length;
+    return (1.0 - part) * StartFactor + part * StopFactor;
+}
+
+/// The key that stands for one of the source.
+KFCurveKey KFCurve::SpanReplacement::MakeKey(int sourceKey, const SourceSpan& span) const {
+    KFCurveKey key = Source->KeyGet(sourceKey);
+    if (ChangesValues())
+        key.SetValue(ValueOffset + static_cast<float>(GetFactor(sourceKey, span)) * key.GetValue());
+    key.SetTime(GetNewTime(sourceKey));
     return key;
 }
 
@@ -210,30 +249,24 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
                                  bool fillEmpty, KTime offset) {
     KFCurveModification modification(*this);
     SpanReplacement replacement{source, start, stop, exactSpan, fillEmpty, offset};
-    if (std::fabs(insideOffset) > kSmallOffset) {
+    if (std::fabs(insideOffset) > kSmallOffset || mirrorInside) {
         replacement.ValueOffset = insideOffset;
         replacement.StartFactor = replacement.StopFactor = mirrorInside ? -1.0f : 1.0f;
-        replacement.NegateSlopes = mirrorInside;
     }
     const KTime end = ReplaceSpan(replacement);
-    if (std::fabs(afterOffset) <= kSmallOffset)
+    if (std::fabs(afterOffset) <= kSmallOffset && !mirrorAfter)
         return;
 
+    // The key before those that change leads on to them.
     const int first = KeyFindAtOrAfter(AddSaturated(end, kOneTick));
-    for (int index = first; index < mKeyCount; ++index) {
-        const float value = KeyGetValue(index);
-        KeySetValue(index, afterOffset + (mirrorAfter ? -value : value));
-        if (mirrorAfter)
-            KeyMultTangeant(index, -1.0f);
-    }
-    if (mirrorAfter && first < mKeyCount)
-        NegateArrivingSlope(first);
-}
-
-/// Turns over the slope that arrives at a key, where the key before it stores a slope.
-void KFCurve::NegateArrivingSlope(int index) {
-    if (index > 0 && KeyGetPtr(index - 1)->HasUserSlopes())
-        KeySetDataFloat(index - 1, eKFCurveNextLeftWord, -KeyGetDataFloat(index - 1, eKFCurveNextLeftWord));
+    const int seam = std::max(first - 1, 0);
+    const KFCurveKeptSlopes slopes(*this, seam);
+    const float factor = mirrorAfter ? -1.0f : 1.0f;
+    for (int index = first; index < mKeyCount; ++index)
+        KeySetValue(index, afterOffset + factor * KeyGetValue(index));
+    for (int index = seam; index < mKeyCount; ++index)
+        KeySetSlopes(index, (index < first ? 1.0f : factor) * slopes.GetArriving(index),
+                     factor * slopes.GetLeaving(index));
 }
 
 /// Returns where the span ends in this curve.
@@ -248,66 +281,88 @@ KTime KFCurve::ReplaceSpan(const SpanReplacement& replacement) {
         return replacement.Stop;
     }
 
-    // An open end of the span is the source's end.
-    KTime start = replacement.Start == kMinusInfinity ? source.GetFirstTime() : replacement.Start;
-    KTime stop = replacement.Stop == kPlusInfinity ? source.GetLastTime() : replacement.Stop;
-    const KTime spanStart = AddSaturated(start, replacement.Offset);
-    const KTime spanStop = AddSaturated(stop, replacement.Offset);
-    bool isStartOpen = replacement.Start == kMinusInfinity;
-    bool isStopOpen = replacement.Stop == kPlusInfinity;
-
-    // Ends that move to keys of the source are no longer open.
-    if (!replacement.ExactSpan) {
-        const bool isLoose = replacement.ForQuaternion;
-        const int first = source.KeyFindAtOrAfter(isLoose ? AddSaturated(start, kOneTickBack) : start);
-        const int after = source.KeyFindAtOrAfter(stop);
-        const int last =
-            isLoose ? std::min(after, source.mKeyCount - 1) : after - !source.IsKeyAt(after, stop);
-        if (first < source.mKeyCount) {
-            start = source.KeyGetTime(first);
-            isStartOpen = false;
-        }
-        if (last >= 0) {
-            stop = source.KeyGetTime(last);
-            isStopOpen = false;
-        }
+    const KTime spanStart = AddSaturated(
+        replacement.Start == kMinusInfinity ? source.GetFirstTime() : replacement.Start, replacement.Offset);
+    const KTime spanStop = AddSaturated(
+        replacement.Stop == kPlusInfinity ? source.GetLastTime() : replacement.Stop, replacement.Offset);
+    const KTime beforeSpan = replacement.ForQuaternion ? spanStart : AddSaturated(spanStart, kOneTickBack);
+    const KTime afterSpan = AddSaturated(spanStop, kOneTick);
+    const SourceSpan span = replacement.FindSpan();
+    if (span.FirstKey >= span.EndKey) {
+        Delete(beforeSpan, afterSpan);
+        return spanStop;
     }
 
-    const KTime afterSpan = AddSaturated(spanStop, kOneTick);
-    const float arrivingSlope = EvaluateLeftDerivative(spanStart);
-    const float leavingSlope = EvaluateRightDerivative(spanStop);
-    // The last key of the source may lie beyond the span.
-    const KTime lastTime = std::max(spanStop, AddSaturated(stop, replacement.Offset));
-    const KFCurveTangeantInfo nextLeft =
-        GetArrivingTangeant(KeyFindAtOrAfter(AddSaturated(lastTime, kOneTick)));
-    Delete(replacement.ForQuaternion ? spanStart : AddSaturated(spanStart, kOneTickBack), afterSpan);
-    const int lastAdded = AddChangedKeys(replacement, start, stop);
-    if (lastAdded >= 0)
-        KeySetLeftDerivativeInfo(lastAdded + 1, nextLeft, false);
-
-    // The slopes at the seams stay what they were.
-    const auto takesSlope = [this](int index) {
-        return (KeyGetTangeantMode(index) & (kTangeantUser | kTangeantAuto)) != 0;
+    // Where keys are added at the very ends of the span, the former curve tells how this one arrives at them
+    // and goes on from them, with keys of its own there.
+    const bool meetsStart = replacement.GetNewTime(span.FirstKey) == spanStart && !span.IsStartOpen;
+    const bool meetsStop = replacement.GetNewTime(span.EndKey - 1) == spanStop && !span.IsStopOpen;
+    const std::unique_ptr<KFCurve> former(Copy());
+    const auto addFormerKey = [&](KTime time) {
+        if (former->mKeyCount > 0 && former->GetFirstTime() < time && time < former->GetLastTime())
+            former->KeyInsert(time);
     };
-    const int seam = KeyFindAtOrAfter(spanStart);
-    if (!isStartOpen && seam < mKeyCount && KeyGetTime(seam) <= spanStop &&
-        (replacement.ForQuaternion || takesSlope(seam)))
-        KeySetLeftDerivative(seam, arrivingSlope);
-    if (!isStopOpen && lastAdded >= 0 && takesSlope(lastAdded))
-        KeySetRightDerivative(lastAdded, leavingSlope);
+    if (meetsStart)
+        addFormerKey(spanStart);
+    if (meetsStop)
+        addFormerKey(spanStop);
+
+    Delete(beforeSpan, afterSpan);
+    const int lastAdded = AddChangedKeys(replacement, span);
+    const int firstAdded = KeyFindAtOrAfter(replacement.GetNewTime(span.FirstKey));
+    if (meetsStart && firstAdded > 0)
+        GoOnAs(*former, firstAdded - 1);
+    if (meetsStop && lastAdded < mKeyCount - 1)
+        GoOnAs(*former, lastAdded);
+
+    // The added keys have the slopes of the source, those beside them the ones that they had. Where they
+    // meet, the curve arrives and leaves as before.
+    if (firstAdded > 0)
+        KeepFormerSlopes(*former, firstAdded - 1);
+    const float arriving = former->EvaluateLeftDerivative(spanStart);
+    const float leaving = former->EvaluateRightDerivative(spanStop);
+    SetAddedSlopes(replacement, span, meetsStart ? &arriving : nullptr, meetsStop ? &leaving : nullptr);
+    if (lastAdded < mKeyCount - 1)
+        KeepFormerSlopes(*former, lastAdded + 1);
     return spanStop;
 }
 
-/// Adds the source's keys from start to stop. Returns the index of the last one, -1 when there is none.
-int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTime stop) {
+/// Gives the added keys the slopes of the source, but for those given for the first and the last one.
+void KFCurve::SetAddedSlopes(const SpanReplacement& replacement, const SourceSpan& span,
+                             const float* arriving, const float* leaving) {
     const KFCurve& source = *replacement.Source;
-    const int first = source.KeyFindAtOrAfter(start);
-    const int end = source.KeyFindAtOrAfter(AddSaturated(stop, kOneTick));
-    if (first >= end)
-        return -1;
+    const double seconds = GetSecondsBetween(span.Start, span.Stop);
+    const double growth = seconds > 0.0 ? (replacement.StopFactor - replacement.StartFactor) / seconds : 0.0;
+    int hint = 0;
+    for (int key = span.FirstKey; key < span.EndKey; ++key) {
+        // The slope of a product.
+        const auto factor = static_cast<float>(replacement.GetFactor(key, span));
+        const auto rise = static_cast<float>(growth * source.KeyGetValue(key));
+        const float left = factor * source.KeyGetLeftDerivative(key) + rise;
+        const float right = factor * source.KeyGetRightDerivative(key) + rise;
+        KeySetSlopes(KeyFindAtOrAfter(replacement.GetNewTime(key), &hint),
+                     arriving && key == span.FirstKey ? *arriving : left,
+                     leaving && key == span.EndKey - 1 ? *leaving : right);
+    }
+}
 
+void KFCurve::KeepFormerSlopes(const KFCurve& former, int index) {
+    const int formerIndex = former.KeyFindAtOrAfter(KeyGetTime(index));
+    KeyRestoreLeftDerivativeInfo(index, former.KeyGetLeftDerivativeInfo(formerIndex));
+    KeySetSlopes(index, former.KeyGetLeftDerivative(formerIndex), former.KeyGetRightDerivative(formerIndex));
+}
+
+/// Lets the curve go on from a key as the former curve does at that time. The key's value stays.
+void KFCurve::GoOnAs(const KFCurve& former, int index) {
+    KFCurveKey key = former.KeyGet(former.KeyFindAtOrAfter(KeyGetTime(index)));
+    key.SetValue(KeyGetValue(index));
+    KeySet(index, key);
+}
+
+/// Adds the source's keys of the span. Returns the place of the last one.
+int KFCurve::AddChangedKeys(const SpanReplacement& replacement, const SourceSpan& span) {
     // The keys behind wait aside, so that each key is moved once and not for every key added before it.
-    const int place = KeyFindAtOrAfter(AddSaturated(source.KeyGetTime(first), replacement.Offset));
+    const int place = KeyFindAtOrAfter(replacement.GetNewTime(span.FirstKey));
     std::vector<KFCurveKey> behind;
     behind.reserve(mKeyCount - place);
     for (int index = place; index < mKeyCount; ++index)
@@ -316,8 +371,8 @@ int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTi
 
     auto next = behind.cbegin();
     int added = -1;
-    for (int index = first; index < end; ++index) {
-        const KFCurveKey key = replacement.MakeKey(index, start, stop);
+    for (int index = span.FirstKey; index < span.EndKey; ++index) {
+        const KFCurveKey key = replacement.MakeKey(index, span);
         for (; next != behind.cend() && next->GetTime() < key.GetTime(); ++next)
             AppendSlot() = *next;
         const bool replaces = next != behind.cend() && next->GetTime() == key.GetTime();
@@ -329,9 +384,6 @@ int KFCurve::AddChangedKeys(const SpanReplacement& replacement, KTime start, KTi
     }
     for (; next != behind.cend(); ++next)
         AppendSlot() = *next;
-
-    if (replacement.NegateSlopes)
-        NegateArrivingSlope(place);
     return added;
 }
 

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <iterator>
 #include <limits>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -27,6 +28,35 @@ constexpr char kExtrapolationLetters[] = {'0', 'C', 'R', 'M', 'K'};
 
 // Writing.
 
+bool FollowsTCB(const KFCurve& curve, int index) {
+    return index > 0 && curve.KeyGetPtr(index - 1)->IsCubicWith(kTangeantTCB);
+}
+
+/// Whether the form that is written has no room for a key's tangents, other than as slopes.
+bool NeedsSlopes(const KFCurve& curve, int index, bool versionFive) {
+    const KFCurveKey& key = *curve.KeyGetPtr(index);
+    if (!key.IsCubicWith(kTangeantAuto))
+        return false;
+    bool isLeftClamped, isRightClamped;
+    curve.IsClamped(index, isLeftClamped, isRightClamped);
+    const bool isClamped = isLeftClamped || isRightClamped;
+
+    // Readers take a key for a broken one when its amounts differ. Only clamping looks at that.
+    if (!versionFive)
+        return isClamped && !key.GetBreak() && index > 0 &&
+               std::fabs(curve.KeyGetLeftAuto(index) + curve.KeyGetRightAuto(index)) > 0.001f;
+
+    // Version five knows no clamping and no auto amounts but 0.
+    const bool isLast = index == curve.KeyGetCount() - 1;
+    if (isClamped || curve.KeyIsLeftTangeantWeighted(index) ||
+        (!isLast && key.GetDataFloat(eKFCurveRightWord) != 0.0f))
+        return true;
+    return FollowsTCB(curve, index)
+               ? key.GetBreak()
+               : index > 0 && curve.KeyGetDataFloat(index - 1, eKFCurveNextLeftWord) != 0.0f;
+}
+
+/// Writes the keys of a curve whose tangents all have a form.
 class KeyWriter {
 public:
     KeyWriter(KOza& oza, const KFCurve& curve, bool versionFive)
@@ -38,9 +68,6 @@ private:
     void WriteTangeants(int index);
     void WriteAuto(int index);
     void WriteAutoForVersionFive(int index);
-    bool StaysAutoInVersionFive(int index) const;
-    bool IsFollowedBySlopesInVersionFive(int index) const;
-    float GetNextLeftWordForVersionFive(int index) const;
     void WriteSlopes(char letter, float leavingSlope, float arrivingSlope, const KFCurveKey& key);
     void WriteWeights(const KFCurveKey& key);
 
@@ -70,9 +97,7 @@ void KeyWriter::WriteKey(int index) {
 void KeyWriter::WriteTangeants(int index) {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
     const float rightWord = key.GetDataFloat(eKFCurveRightWord);
-    const auto getNextLeftWord = [&] {
-        return mVersionFive ? GetNextLeftWordForVersionFive(index) : key.GetDataFloat(eKFCurveNextLeftWord);
-    };
+    const float nextLeftWord = key.GetDataFloat(eKFCurveNextLeftWord);
     switch (key.GetTangeantMode()) {
     case kTangeantAuto:
     case kTangeantAutoBreak:
@@ -84,12 +109,12 @@ void KeyWriter::WriteTangeants(int index) {
         mOza.FieldWriteD(key.GetDataFloat(eKFCurveBias));
         return;
     case kTangeantUser:
-        return WriteSlopes('s', rightWord, getNextLeftWord(), key);
+        return WriteSlopes('s', rightWord, nextLeftWord, key);
     case kTangeantUserBreak:
-        return WriteSlopes('b', rightWord, getNextLeftWord(), key);
+        return WriteSlopes('b', rightWord, nextLeftWord, key);
     default:
         // A key without a tangent mode leaves flat.
-        return WriteSlopes('b', 0.0f, getNextLeftWord(), key);
+        return WriteSlopes('b', 0.0f, nextLeftWord, key);
     }
 }
 
@@ -98,46 +123,24 @@ void KeyWriter::WriteAuto(int index) {
     const float rightWord = key.GetDataFloat(eKFCurveRightWord);
     const float nextLeftWord = key.GetDataFloat(eKFCurveNextLeftWord);
 
-    // The short form says that there are no weights, neither here nor where the segment before arrives.
+    // The short form says that there are no weights, neither here nor where the segment before arrives, and
+    // no break, which clamping and a TCB key in front look at.
     const bool isWeighted = key.GetTangeantWeightMode() != 0 || mCurve.KeyIsLeftTangeantWeighted(index);
-    if (rightWord == 0.0f && nextLeftWord == 0.0f && !isWeighted)
+    const bool isClamped = key.GetTangeantMode(true) & kTangeantClamp;
+    const bool needsBreak = key.GetBreak() && (isClamped || FollowsTCB(mCurve, index));
+    if (rightWord == 0.0f && nextLeftWord == 0.0f && !isWeighted && !needsBreak)
         mOza.FieldWriteCH('a');
     else
         WriteSlopes(key.GetBreak() ? 'q' : 'p', rightWord, nextLeftWord, key);
-    mOza.FieldWriteCH(key.GetTangeantMode(true) & kTangeantClamp ? 'c' : 'n');
-}
-
-// Version five knows no auto amounts that differ from 0: such keys are written with their slopes.
-
-bool KeyWriter::StaysAutoInVersionFive(int index) const {
-    const KFCurveKey& key = *mCurve.KeyGetPtr(index);
-    return key.IsCubicWith(kTangeantAuto) && key.GetDataFloat(eKFCurveRightWord) == 0.0f &&
-           !mCurve.KeyIsLeftTangeantWeighted(index) &&
-           (index == 0 || mCurve.KeyGetDataFloat(index - 1, eKFCurveNextLeftWord) == 0.0f);
-}
-
-/// Whether the next key will read the next-left word as a slope.
-bool KeyWriter::IsFollowedBySlopesInVersionFive(int index) const {
-    return index < mCurve.KeyGetCount() - 1 &&
-           mCurve.KeyGetPtr(index + 1)->IsCubicWith(kTangeantAuto | kTangeantUser) &&
-           !StaysAutoInVersionFive(index + 1);
-}
-
-float KeyWriter::GetNextLeftWordForVersionFive(int index) const {
-    return IsFollowedBySlopesInVersionFive(index) ? mCurve.KeyGetLeftDerivative(index + 1)
-                                                  : mCurve.KeyGetDataFloat(index, eKFCurveNextLeftWord);
+    mOza.FieldWriteCH(isClamped ? 'c' : 'n');
 }
 
 void KeyWriter::WriteAutoForVersionFive(int index) {
     const KFCurveKey& key = *mCurve.KeyGetPtr(index);
-    if (!StaysAutoInVersionFive(index)) {
-        const bool hasNextSlope = index < mCurve.KeyGetCount() - 1 && !StaysAutoInVersionFive(index + 1);
-        WriteSlopes(key.GetBreak() ? 'b' : 's', mCurve.KeyGetRightDerivative(index),
-                    hasNextSlope ? mCurve.KeyGetLeftDerivative(index + 1) : 0.0f, key);
-        return;
-    }
-    const float nextLeftWord = GetNextLeftWordForVersionFive(index);
-    if (nextLeftWord == 0.0f && key.GetTangeantWeightMode() == 0 && !IsFollowedBySlopesInVersionFive(index)) {
+    const float nextLeftWord = key.GetDataFloat(eKFCurveNextLeftWord);
+    const bool leadsToSlope =
+        index < mCurve.KeyGetCount() - 1 && mCurve.KeyGetPtr(index + 1)->IsCubicWith(kTangeantUser);
+    if (nextLeftWord == 0.0f && key.GetTangeantWeightMode() == 0 && !leadsToSlope) {
         mOza.FieldWriteCH('a');
         return;
     }
@@ -187,7 +190,15 @@ bool KFCurve::OzaStore(KOza* oza, bool defaultOnly, bool color, bool versionFive
         oza->FieldWriteI("KeyVer", versionFive ? kBeforeClamping : kCurrentVersion);
         oza->FieldWriteI("KeyCount", mKeyCount);
         oza->FieldWriteBegin("Key");
-        KeyWriter writer(*oza, *this, versionFive);
+        std::unique_ptr<KFCurve> fitted;
+        for (int index = 0; index < mKeyCount; ++index) {
+            if (!NeedsSlopes(fitted ? *fitted : *this, index, versionFive))
+                continue;
+            if (!fitted)
+                fitted.reset(Copy());
+            fitted->KeyUseSlopes(index);
+        }
+        KeyWriter writer(*oza, fitted ? *fitted : *this, versionFive);
         for (int index = 0; index < mKeyCount; ++index)
             writer.WriteKey(index);
         oza->FieldWriteEnd();
@@ -483,7 +494,7 @@ void KFCurve::KeyReader::KeepOnly(const std::vector<int>& kept) {
     for (int index = 0; index < mCurve.mKeyCount; ++index)
         *mCurve.KeyGetPtr(index) = mCurve.KeyGet(kept[index]);
     for (const auto& [index, left] : arrivals)
-        mCurve.KeySetLeftDerivativeInfo(index, left, false);
+        mCurve.KeyRestoreLeftDerivativeInfo(index, left);
 }
 
 void KFCurve::KeyReader::SetSlopes(int index, unsigned mode, float leavingSlope, float arrivingSlope) {

@@ -1,6 +1,11 @@
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
 namespace ozaplugins_200602_KFCurve {
 
 namespace {
@@ -148,24 +153,29 @@ void KFCurve::KeySetLeftDerivative(int index, float slope) {
     if (index < 1 || index >= mKeyCount)
         return;
     KFCurveModification modification(*this);
-    ForgetCandidate();
-
-    const KFCurveKey& previous = *KeyGetPtr(index - 1);
-    const KFCurveKey& key = *KeyGetPtr(index);
-    if (const auto reads = GetArrivingWordUse(index); reads != eUnused) {
-        // A cubic key reads the word in its own way; any other key reads it as the key before it does.
-        const bool isCubic = key.GetInterpolation() == kCurveCubic;
-        const bool storesAuto =
-            isCubic ? !key.IsCubicWith(kTangeantUser) : previous.IsCubicWith(kTangeantAuto);
-        double word = slope;
-        if (reads == eTangeant && storesAuto) {
-            double exactSlope = slope;
-            KFCURVE_ComputeLeftAutoFromBezierForKey(word, exactSlope, this, index);
-        }
-        KeySetDataFloat(index - 1, eKFCurveNextLeftWord, static_cast<float>(word));
-    }
-    if (key.GetInterpolation() == kCurveCubic && key.GetTangeantMode() == kTangeantUser)
+    StoreArrivingSlope(index, slope);
+    if (KeyGetInterpolation(index) == kCurveCubic && KeyGetTangeantMode(index) == kTangeantUser)
         KeySetRightDerivative(index, slope);
+}
+
+/// Stores the slope that arrives at a key, which is not the first, in the key before it.
+void KFCurve::StoreArrivingSlope(int index, float slope) {
+    ForgetCandidate();
+    const auto reads = GetArrivingWordUse(index);
+    if (reads == eUnused)
+        return;
+
+    // A cubic key reads the word in its own way; any other key reads it as the key before it does.
+    const KFCurveKey& key = *KeyGetPtr(index);
+    const bool isCubic = key.GetInterpolation() == kCurveCubic;
+    const bool storesAuto =
+        isCubic ? !key.IsCubicWith(kTangeantUser) : KeyGetPtr(index - 1)->IsCubicWith(kTangeantAuto);
+    double word = slope;
+    if (reads == eTangeant && storesAuto) {
+        double exactSlope = slope;
+        KFCURVE_ComputeLeftAutoFromBezierForKey(word, exactSlope, this, index);
+    }
+    KeySetDataFloat(index - 1, eKFCurveNextLeftWord, static_cast<float>(word));
 }
 
 KFCurve::ArrivingWordUse KFCurve::GetArrivingWordUse(int index) const {
@@ -273,20 +283,25 @@ void KFCurve::KeySetLeftAuto(int index, float amount) {
     if (index <= 0 || index > mKeyCount)
         return;
     KFCurveModification modification(*this);
-    ForgetCandidate();
-
-    const KFCurveKey& previous = *KeyGetPtr(index - 1);
-    const KFCurveKey* key = index < mKeyCount ? KeyGetPtr(index) : nullptr;
-    if (const auto reads = GetArrivingWordUse(index); reads != eUnused) {
-        const bool storesAuto =
-            !key || key->IsCubicWith(kTangeantAuto) ||
-            (key->GetInterpolation() != kCurveCubic && previous.IsCubicWith(kTangeantAuto));
-        const bool storesSlope = reads == eTangeant && !storesAuto;
-        KeySetDataFloat(index - 1, eKFCurveNextLeftWord,
-                        storesSlope ? GetLeftSlopeFromAuto(index, amount) : amount);
-    }
-    if (key && key->GetInterpolation() == kCurveCubic && key->GetTangeantMode() == kTangeantUser)
+    StoreArrivingAuto(index, amount);
+    if (index < mKeyCount && KeyGetInterpolation(index) == kCurveCubic &&
+        KeyGetTangeantMode(index) == kTangeantUser)
         KeySetRightAuto(index, amount);
+}
+
+/// Stores the auto amount with which the curve arrives at a key, which need not exist yet.
+void KFCurve::StoreArrivingAuto(int index, float amount) {
+    ForgetCandidate();
+    const auto reads = GetArrivingWordUse(index);
+    if (reads == eUnused)
+        return;
+    const KFCurveKey* key = index < mKeyCount ? KeyGetPtr(index) : nullptr;
+    const bool storesAuto =
+        !key || key->IsCubicWith(kTangeantAuto) ||
+        (key->GetInterpolation() != kCurveCubic && KeyGetPtr(index - 1)->IsCubicWith(kTangeantAuto));
+    const bool storesSlope = reads == eTangeant && !storesAuto;
+    KeySetDataFloat(index - 1, eKFCurveNextLeftWord,
+                    storesSlope ? GetLeftSlopeFromAuto(index, amount) : amount);
 }
 
 void KFCurve::KeySetRightAuto(int index, float amount) {
@@ -344,17 +359,34 @@ void KFCurve::KeySetLeftDerivativeInfo(int index, const KFCurveTangeantInfo& inf
     if (index < 1 || index >= mKeyCount || KeyGetPtr(index)->IsCubicWith(kTangeantTCB))
         return;
     KFCurveModification modification(*this);
+    StoreArrivingTangeant(index, info, force);
+    if (KeyGetInterpolation(index) == kCurveCubic && KeyGetTangeantMode(index) == kTangeantUser)
+        KeySetRightDerivative(index, info.Derivative);
+}
+
+void KFCurve::KeyRestoreLeftDerivativeInfo(int index, const KFCurveTangeantInfo& info) {
+    if (index < 1 || index >= mKeyCount)
+        return;
+    KFCurveModification modification(*this);
+    StoreArrivingTangeant(index, info, false);
+}
+
+/// Stores a tangent that arrives at a key, which is not the first, in the key before it. A TCB key has slopes
+/// of its own, but the segment before it may have a weight at its end.
+void KFCurve::StoreArrivingTangeant(int index, const KFCurveTangeantInfo& info, bool force) {
     const KFCurveKey& previous = *KeyGetPtr(index - 1);
     const KFCurveKey& key = *KeyGetPtr(index);
     if (previous.GetInterpolation() == kCurveCubic)
         SetWeightAndVelocity(*this, index - 1, kArrivingSide, info);
+    if (key.IsCubicWith(kTangeantTCB))
+        return;
 
     const bool storesAuto = key.GetInterpolation() == kCurveCubic ? key.IsCubicWith(kTangeantAuto)
                                                                   : previous.IsCubicWith(kTangeantAuto);
     if (storesAuto && !force)
-        KeySetLeftAuto(index, info.Auto);
+        StoreArrivingAuto(index, info.Auto);
     else
-        KeySetLeftDerivative(index, info.Derivative);
+        StoreArrivingSlope(index, info.Derivative);
 }
 
 void KFCurve::KeySetRightDerivativeInfo(int index, const KFCurveTangeantInfo& info, bool force) {
@@ -374,6 +406,107 @@ void KFCurve::KeySetRightDerivativeInfo(int index, const KFCurveTangeantInfo& in
         KeySetRightAuto(index, info.Auto);
     else
         KeySetRightDerivative(index, info.Derivative);
+}
+
+// Exact slopes.
+
+/// Whether a key has these slopes, as far as they can be seen and stored.
+bool KFCurve::HasSlopes(int index, float arriving, float leaving) const {
+    double toLeft, toRight;
+    KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, this, index);
+    const double rounding = 1e-5 + 2e-7 * (std::fabs(toLeft) + std::fabs(toRight));
+    const auto isNear = [rounding](double slope, double wanted) {
+        return std::fabs(slope - wanted) <= rounding + 1e-6 * std::fabs(wanted);
+    };
+    const bool arrivesCubic = index > 0 && KeyGetInterpolation(index - 1) == kCurveCubic;
+    const bool leavesCubic = index < mKeyCount - 1 && KeyGetInterpolation(index) == kCurveCubic;
+    return (!arrivesCubic || isNear(KeyGetLeftDerivative(index), arriving)) &&
+           (!leavesCubic || isNear(KeyGetRightDerivative(index), leaving));
+}
+
+bool KFCurve::KeyAdaptSlopes(int index, float arriving, float leaving) {
+    if (HasSlopes(index, arriving, leaving))
+        return true;
+    KFCurveModification modification(*this);
+    const KFCurveKey former = KeyGet(index);
+    if (!former.IsCubicWith(kTangeantTCB)) {
+        if (index > 0)
+            StoreArrivingSlope(index, arriving);
+        KeySetRightDerivative(index, leaving);
+        return HasSlopes(index, arriving, leaving);
+    }
+
+    // A broken key takes the slope that arrives at it from a TCB key before it.
+    if (index < mKeyCount - 1 && KeyGetPtr(index + 1)->IsCubicWith(kTangeantUser) && KeyGetBreak(index + 1))
+        return false;
+    double tension = former.GetDataFloat(eKFCurveTension), continuity, bias;
+    KFCURVE_ComputeTCBFromBezierForKey(tension, continuity, bias, arriving, leaving, this, index);
+    KeyGetPtr(index)->SetTCB(former.GetTime(), former.GetValue(), static_cast<float>(tension),
+                             static_cast<float>(continuity), static_cast<float>(bias));
+    const bool fits = HasSlopes(index, arriving, leaving);
+    if (!fits)
+        *KeyGetPtr(index) = former;
+    CallbackAddEvent(kCurveKeyAttributeChanged, index);
+    return fits;
+}
+
+void KFCurve::KeySetSlopes(int index, float arriving, float leaving) {
+    if (!KeyAdaptSlopes(index, arriving, leaving))
+        UseSlopes(index, arriving, leaving);
+}
+
+void KFCurve::KeyUseSlopes(int index) {
+    UseSlopes(index, KeyGetLeftDerivative(index), KeyGetRightDerivative(index));
+}
+
+void KFCurve::UseSlopes(int index, float arriving, float leaving) {
+    // Behind a TCB key there is only room for one slope for both sides, and none for that of the last key.
+    const auto sharesSlope = [this](int i, float arriving, float leaving) {
+        return i < mKeyCount - 1 && KeyGetInterpolation(i) == kCurveCubic &&
+               std::fabs(arriving - leaving) <= 1e-6f * std::fabs(leaving);
+    };
+    int first = index;
+    if (!sharesSlope(index, arriving, leaving))
+        while (first > 0 && KeyGetPtr(first - 1)->IsCubicWith(kTangeantTCB)) {
+            --first;
+            if (sharesSlope(first, KeyGetLeftDerivative(first), KeyGetRightDerivative(first)))
+                break;
+        }
+
+    // All slopes are read before the first key changes, since some keys take theirs from the key before.
+    KFCurveModification modification(*this);
+    const int end = std::min(index + 2, mKeyCount);
+    std::vector<std::pair<float, float>> slopes;
+    for (int i = first; i < end; ++i)
+        slopes.emplace_back(KeyGetLeftDerivative(i), KeyGetRightDerivative(i));
+    slopes[index - first] = {arriving, leaving};
+    for (int i = first; i <= index; ++i) {
+        const KFCurveKey& key = *KeyGetPtr(i);
+        const bool followsTCB = i > 0 && KeyGetPtr(i - 1)->IsCubicWith(kTangeantTCB);
+        const bool isBroken = !followsTCB && (key.GetBreak() || key.IsCubicWith(kTangeantTCB));
+        if (key.GetInterpolation() == kCurveCubic)
+            KeySetTangeantMode(i, isBroken ? kTangeantUserBreak : kTangeantUser);
+    }
+    for (int i = first; i < end; ++i) {
+        const auto [left, right] = slopes[i - first];
+        if (HasSlopes(i, left, right))
+            continue;
+        if (i > 0)
+            StoreArrivingSlope(i, left);
+        if (i <= index)
+            KeySetRightDerivative(i, right);
+    }
+}
+
+void KFCurve::KeyMultTangeant(int index, float factor) {
+    const KFCurveKey& key = *KeyGetPtr(index);
+    // A cubic key reads the arriving slope in its own way; any other key reads it as the key before it does.
+    const bool isNextCubic = index < mKeyCount - 1 && KeyGetInterpolation(index + 1) == kCurveCubic;
+    const KFCurveKey& reader = isNextCubic ? *KeyGetPtr(index + 1) : key;
+    if (key.HasUserSlopes())
+        KeySetDataFloat(index, eKFCurveRightWord, factor * key.GetDataFloat(eKFCurveRightWord));
+    if (reader.HasUserSlopes() && !key.IsCubicWith(kTangeantTCB))
+        KeySetDataFloat(index, eKFCurveNextLeftWord, factor * key.GetDataFloat(eKFCurveNextLeftWord));
 }
 
 // Weights and velocities. The left ones of a key are those of the segment before it.

@@ -70,20 +70,16 @@ void AddSample(KFCurve& destination, const KFCurve& source, KTime time, KeyKind 
                        kind.TangeantMode, slope);
 }
 
-/// Gives a key the slope at which the source arrives there. Automatic tangents in a row find theirs
+/// Gives the keys the slopes at which the source arrives there. Automatic tangents in a row find theirs
 /// themselves.
-void KeepArrivingSlope(KFCurve& curve, int index, const KFCurve& source) {
-    const KFCurveKey& key = *curve.KeyGetPtr(index);
-    if (!curve.KeyGetPtr(index - 1)->HasUserSlopes() && !key.HasUserSlopes())
-        return;
-    const float rightWord = key.GetDataFloat(eKFCurveRightWord);
-    curve.KeySetLeftDerivative(index, source.EvaluateLeftDerivative(key.GetTime()));
-    curve.KeySetDataFloat(index, eKFCurveRightWord, rightWord);
-}
-
 void KeepArrivingSlopes(KFCurve& curve, const KFCurve& source) {
-    for (int i = 1; i < curve.KeyGetCount(); ++i)
-        KeepArrivingSlope(curve, i, source);
+    for (int i = 1; i < curve.KeyGetCount(); ++i) {
+        if (!curve.KeyGetPtr(i - 1)->HasUserSlopes() && !curve.KeyGetPtr(i)->HasUserSlopes())
+            continue;
+        KFCurveTangeantInfo left = curve.KeyGetLeftDerivativeInfo(i);
+        left.Derivative = source.EvaluateLeftDerivative(curve.KeyGetTime(i));
+        curve.KeyRestoreLeftDerivativeInfo(i, left);
+    }
 }
 
 template <typename GetKindAt>
@@ -112,17 +108,12 @@ bool CanTakeSlopes(KeyKind wanted, KeyKind kind) {
     return isUser || (kind.TangeantMode & kTangeantAuto);
 }
 
-/// Lets the last key of an insert lead on to the next key as the base does from its key before that time.
-void LeadOn(KFCurve& curve, int index, const KFCurve& base, int baseKey) {
-    const KFCurveKey& model = *base.KeyGetPtr(baseKey);
-    if (!model.IsCubicWith(kTangeantAuto | kTangeantTCB)) {
-        const float arriving = curve.KeyGetLeftDerivative(index);
-        curve.KeySetInterpolation(index, model.GetInterpolation());
-        curve.KeySetTangeantMode(index, model.HasUserSlopes() ? kTangeantUserBreak : model.GetTangeantMode());
-        curve.KeySetLeftDerivative(index, arriving);
-        curve.KeySetRightDerivative(index, base.EvaluateRightDerivative(curve.KeyGetTime(index)));
-    }
-    curve.KeySetLeftDerivativeInfo(index + 1, base.KeyGetLeftDerivativeInfo(baseKey + 1), false);
+/// Gives the last key the weights of the segment that a source key starts.
+void CopyWeights(KFCurve& destination, const KFCurve& source, int sourceKey) {
+    const int key = destination.KeyGetCount() - 1;
+    for (const EKFCurveDataIndex weight : {eKFCurveRightWeight, eKFCurveNextLeftWeight})
+        destination.KeySetDataDouble(key, weight, source.KeyGetDataDouble(sourceKey, weight));
+    destination.KeySetTangeantWeightMode(key, source.KeyGetTangeantWeightMode(sourceKey));
 }
 
 } // namespace
@@ -174,7 +165,8 @@ void KFCurveUtils::ConvertCurveInterpolationRecursive(unsigned interpolation, un
     KFCurveModification modification(*curve);
     for (int i = 0; i < curve->KeyGetCount(); ++i) {
         curve->KeySetInterpolation(i, interpolation);
-        curve->KeySetTangeantMode(i, tangeantMode);
+        if (interpolation != kCurveConstant)
+            curve->KeySetTangeantMode(i, tangeantMode);
     }
 }
 
@@ -197,6 +189,8 @@ void KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& destination, uns
         }
         const KTime time = source.KeyGetTime(i);
         AddSample(destination, source, time, wanted);
+        if (CanTakeSlopes(wanted, kind))
+            CopyWeights(destination, source, i);
         if (!hasSteps || i == count - 1 || CanTakeSlopes(wanted, kind))
             continue;
         for (KTime next = time + step; next < source.KeyGetTime(i + 1); next = next + step)
@@ -271,23 +265,13 @@ void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& insert, KFCurve& re
         return;
     }
 
-    const int before = base.KeyFindAtOrAfter(first);
-    const int after = base.KeyFindAtOrAfter(AddSaturated(last, KTime(1)));
+    const std::unique_ptr<KFCurve> merged(base.Copy());
+    merged->Replace(&insert, first, last, true);
     KFCurveModification modification(result);
     result.KeyClear();
-    result.ResizeKeyBuffer(before + insertCount + baseCount - after);
-    const auto addKeys = [&result](const KFCurve& curve, int from, int to) {
-        for (int i = from; i < to; ++i)
-            result.KeySet(result.KeyGetCount(), &curve, i);
-    };
-    addKeys(base, 0, before);
-    addKeys(insert, 0, insertCount);
-    addKeys(base, after, baseCount);
-
-    if (before > 0 && before < baseCount)
-        KeepArrivingSlope(result, before, base);
-    if (after > 0 && after < baseCount)
-        LeadOn(result, before + insertCount - 1, base, after - 1);
+    result.ResizeKeyBuffer(merged->KeyGetCount());
+    for (int i = 0; i < merged->KeyGetCount(); ++i)
+        result.KeySet(i, merged.get(), i);
 }
 
 KTime KFCurveUtils::FindTimeOffsetBefore(const KFCurve& curve, KTime time) {

@@ -35,9 +35,12 @@ void Object_SetProjectModified(bool modified) {
 
 // Life cycle.
 
-KObject::KObject() = default;
+// A hundred thousand objects should not each have room for properties that they will not get.
+constexpr int kPropertiesPerBlock = 2;
 
-KObject::KObject(const char* fullName, KEntity* entity) {
+KObject::KObject() : mProperties(kPropertiesPerBlock) {}
+
+KObject::KObject(const char* fullName, KEntity* entity) : KObject() {
     KObject::SetObjectFullName(fullName);
     if (entity)
         entity->ConnectSrc(this);
@@ -48,6 +51,7 @@ KObject::~KObject() {
     // What was added in the meantime has no other owner.
     KObject::DestructProperties();
     delete mListeners;
+    delete mReplacements;
     ForgetPropertyIndex();
     for (NameField field : {&KObject::mName, &KObject::mOriginalName, &KObject::mPrefix,
                             &KObject::mOriginalPrefix, &KObject::mFullName})
@@ -104,10 +108,8 @@ void KObject::RecursiveSetObjectFlag(std::uint32_t flags, bool set) {
     const int prefixClassId = GetPrefixClassId();
     if (prefixClassId == K_CLASS_ANY)
         return;
-    for (int i = 0; i < GetSrcCount(prefixClassId); ++i) {
-        if (KObject* child = Cast(GetSrc(i, prefixClassId)))
-            child->RecursiveSetObjectFlag(flags, set);
-    }
+    for (KObject* child : GetSources<KObject>(prefixClassId))
+        child->RecursiveSetObjectFlag(flags, set);
 }
 
 void KObject::SetObjectStatusFlag(std::uint32_t flags, bool set) {
@@ -177,19 +179,11 @@ bool KObject::IsOrphan() { return GetDstCount() == 0 || (GetDstCount() == 1 && G
 void KObject::ClearChildren() { DisconnectAllSrc(ClassId); }
 
 void KObject::ObjectDestroyChildren() {
-    KPlugWatch watch(this);
-    int index = GetSrcCount() - 1;
-    while (index >= 0) {
-        KObject* child = Cast(GetSrc(index));
-        if (child) {
-            KPlugWatch childWatch(child);
-            DisconnectSrc(child);
-            if (childWatch.IsAlive())
-                child->Destroy();
-        }
-        if (!watch.IsAlive())
-            return;
-        index = std::min(index, GetSrcCount()) - 1;
+    for (KObject* child : GetSourcesFromLast<KObject>()) {
+        KPlugWatch watch(child);
+        DisconnectSrc(child);
+        if (watch.IsAlive())
+            child->Destroy();
     }
 }
 
@@ -208,10 +202,9 @@ int KObject::ObjectFindIndex(KObject* child) {
 KObject* KObject::FindByName(const char* name, kObjectSetFindType findType, int classId) {
     if (findType != kFindName && findType != kFindFullName)
         return nullptr;
-    for (int i = 0; i < GetSrcCount(classId); ++i) {
-        KObject* child = Cast(GetSrc(i, classId));
-        if (child && std::strcmp(findType == kFindName ? child->GetObjectName() : child->GetObjectFullName(),
-                                 name) == 0)
+    for (KObject* child : GetSources<KObject>(classId)) {
+        if (std::strcmp(findType == kFindName ? child->GetObjectName() : child->GetObjectFullName(), name) ==
+            0)
             return child;
     }
     return nullptr;

@@ -5,6 +5,7 @@
 #include "kobject/kplug.h"
 #include "kobject/kproperty.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 
@@ -115,7 +116,8 @@ class KObject : public KPlug {
     K_DECLARE_CLASS_IDENTITY(KObject, KPlug)
 public:
     enum kObjectFlags : std::uint32_t {
-        kMergedAway = 0x2,
+        /// Set on every new object, and again on one whose place another has taken.
+        kMayBeMergedAway = 0x2,
         kNoUserProperties = 0x20,
         kNamedInEntity = 0x20000,
         kDefaultObjectFlags = 0x2B3DF,
@@ -234,6 +236,8 @@ public:
 
     int GetPropertyCount() const { return mProperties.GetCount(); }
     KProperty* GetProperty(int index) const { return mProperties[index]; }
+    /// Makes room for as many.
+    void ReserveProperties(int count) { mProperties.Reserve(std::max(count, GetPropertyCount())); }
     KProperty* FindPropertyByName(const char* name);
     /// Makes and lists a dynamic property; null when the type has no value or the object takes no user
     /// properties. A taken name gets a number, or gives the property that has it.
@@ -389,8 +393,9 @@ private:
     std::uint32_t mStatusFlags = 0;
     int mSelectFlags = 0;
     int mSelectOrder = 0;
-    KArrayTemplate<KReplaceActionInfo> mReplacements;
-    KArrayTemplate<KEvaluationState*> mStates;
+    /// Null without a replacement in progress, respectively without evaluation data.
+    KArrayTemplate<KReplaceActionInfo>* mReplacements = nullptr;
+    KArrayTemplate<KEvaluationState*>* mStates = nullptr;
     int mStateDataSize = 0;
     KArrayTemplate<KProperty*> mProperties;
     /// Made when a long list is searched by name for the first time.

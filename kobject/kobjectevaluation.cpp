@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -38,17 +39,19 @@ bool KObject::EvaluationStateInit(KEvaluationState*, KEvaluationState*) { return
 bool KObject::EvaluationStateFree(KEvaluationState*) { return true; }
 
 KEvaluationState* KObject::AllocState(int index) {
+    if (!mStates)
+        mStates = new KArrayTemplate<KEvaluationState*>(2);
     KEvaluationState* state;
     do {
         state = MakeState(mStateDataSize);
         EvaluationStateInit(state, nullptr);
-        mStates.Add(state);
-    } while (mStates.GetCount() <= index);
+        mStates->Add(state);
+    } while (mStates->GetCount() <= index);
     return state;
 }
 
 KEvaluationState* KObject::GetEvaluationState(int index) {
-    return index < mStates.GetCount() ? mStates[index] : AllocState(index);
+    return mStates && index < mStates->GetCount() ? (*mStates)[index] : AllocState(index);
 }
 
 KEvaluationState* KObject::GetEvaluationState(KEvaluateInfo* info, KStateMember* member) {
@@ -70,11 +73,11 @@ int KObject::StateMemberAdd(KStateMember* member, int size, int& out) {
     out = RoundUp(member->Offset + size, 4);
     mStateDataSize = out + kStateMemberPadding;
 
-    for (int i = 0; i < mStates.GetCount(); ++i) {
+    for (int i = 0; mStates && i < mStates->GetCount(); ++i) {
         KEvaluationState* larger = MakeState(mStateDataSize);
-        std::memcpy(larger->Data, mStates[i]->Data, oldSize);
-        ozaplugins_200602::OzaSdkFree(mStates[i]);
-        mStates.SetAt(i, larger);
+        std::memcpy(larger->Data, (*mStates)[i]->Data, oldSize);
+        ozaplugins_200602::OzaSdkFree((*mStates)[i]);
+        mStates->SetAt(i, larger);
     }
     return member->Offset;
 }
@@ -82,12 +85,12 @@ int KObject::StateMemberAdd(KStateMember* member, int size, int& out) {
 bool KObject::StateMemberRemove(KStateMember*) { return true; }
 
 void KObject::ClearStates() {
-    while (mStates.GetCount() > 0) {
-        KEvaluationState* state = mStates.RemoveLast();
+    while (mStates && mStates->GetCount() > 0) {
+        KEvaluationState* state = mStates->RemoveLast();
         EvaluationStateFree(state);
         ozaplugins_200602::OzaSdkFree(state);
     }
-    mStates.Clear();
+    delete std::exchange(mStates, nullptr);
 }
 
 } // namespace ozaplugins_200602_KBaselib

@@ -18,15 +18,18 @@ bool KGenericObjectList::Notify(kObjectListEvent event, const HdlKObject& handle
 }
 
 template <typename Change> int KGenericObjectList::Insert(const HdlKObject& handle, Change change) {
-    if (!Notify(kListAddBefore, handle, 0))
+    // Whoever hears of a change may end the list.
+    const HdlKObject kept = handle;
+    KPlugWatch watch(this);
+    if (!Notify(kListAddBefore, kept, 0) || !watch.IsAlive())
         return -1;
-    const int index = change();
-    Notify(kListAdded, handle, 0);
+    const int index = change(kept);
+    Notify(kListAdded, kept, 0);
     return index;
 }
 
 int KGenericObjectList::InternalAdd(const HdlKObject& handle) {
-    return Insert(handle, [&] { return mHandles.Add(handle); });
+    return Insert(handle, [&](const HdlKObject& kept) { return mHandles.Add(kept); });
 }
 
 int KGenericObjectList::InternalAddList(KGenericObjectList& other) {
@@ -38,19 +41,20 @@ int KGenericObjectList::InternalAddList(KGenericObjectList& other) {
 }
 
 int KGenericObjectList::InternalInsertAt(int index, const HdlKObject& handle) {
-    return Insert(handle, [&] { return mHandles.InsertAt(index, handle); });
+    return Insert(handle, [&](const HdlKObject& kept) { return mHandles.InsertAt(index, kept); });
 }
 
 int KGenericObjectList::InternalSetAt(int index, const HdlKObject& handle) {
-    return Insert(handle, [&] {
-        mHandles.SetAt(index, handle);
+    return Insert(handle, [&](const HdlKObject& kept) {
+        mHandles.SetAt(index, kept);
         return index;
     });
 }
 
 bool KGenericObjectList::InternalRemove(int index) {
     const HdlKObject handle = mHandles[index];
-    if (!mHandles.ValidateIndex(index) || !Notify(kListRemoveBefore, handle, index))
+    KPlugWatch watch(this);
+    if (!mHandles.ValidateIndex(index) || !Notify(kListRemoveBefore, handle, index) || !watch.IsAlive())
         return false;
     mHandles.RemoveAt(index);
     return Notify(kListRemoved, handle, index);
@@ -58,21 +62,26 @@ bool KGenericObjectList::InternalRemove(int index) {
 
 bool KGenericObjectList::InternalRemove(const HdlKObject& handle) {
     const int index = mHandles.FindBefore(mHandles.GetCount(), handle);
-    if (index < 0 || !Notify(kListRemoveBefore, handle, index))
+    if (index < 0)
         return false;
-    mHandles.RemoveAt(index);
-    Notify(kListRemoved, handle, index);
-    return true;
+    KPlugWatch watch(this);
+    const int count = GetCount();
+    InternalRemove(index);
+    return !watch.IsAlive() || GetCount() < count;
 }
 
 void KGenericObjectList::Clear(bool destroyObjects) {
-    if (GetCount() == 0 || !Notify(kListClearBefore, HdlNull, 0))
+    KPlugWatch watch(this);
+    if (GetCount() == 0 || !Notify(kListClearBefore, HdlNull, 0) || !watch.IsAlive())
         return;
-    for (int i = GetCount() - 1; destroyObjects && i >= 0; --i) {
-        if (KObject* object = mHandles[i].Get())
+
+    // The objects go after the list has let them go: one of them may own the list.
+    const KArrayTemplate<HdlKObject> handles = mHandles;
+    mHandles.Clear();
+    for (int i = handles.GetCount() - 1; destroyObjects && i >= 0; --i) {
+        if (KObject* object = handles[i].Get())
             object->Destroy();
     }
-    mHandles.Clear();
 }
 
 bool KGenericObjectList::Cleanup() {

@@ -163,7 +163,7 @@ void TakePlaceOf(KObject& replaced, KObject& object, IApplyManager& apply) {
     KPlugWatch watch(&object), replacedWatch(&replaced);
     replaced.MergeCleanup(apply);
     if (replacedWatch.IsAlive()) {
-        replaced.EnableObjectFlags(KObject::kMergedAway);
+        replaced.EnableObjectFlags(KObject::kMayBeMergedAway);
         KObjectList objects;
         objects.Add(HdlKObject(&replaced));
         apply.ObjectsReplaced(objects, 0, 0);

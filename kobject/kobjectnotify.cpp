@@ -2,6 +2,8 @@
 
 #include "kobject/kentity.h"
 
+#include <utility>
+
 namespace ozaplugins_200602_KBaselib {
 
 KObjectTreeEvent::KObjectTreeEvent(KPlug* plug, KObject* object, KObject* other, kObjectListEvent event)
@@ -25,25 +27,29 @@ bool KObject::PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* p
 
 void KObject::RecordReplacement(kPlugAction action, KPlug* plug, KPlug* other, KPlug* replacement) {
     if (action == kPlugReplaceOfSrcBegin || action == kPlugReplaceOfDstBegin) {
-        mReplacements.Add(KReplaceActionInfo(plug, other, replacement, action == kPlugReplaceOfSrcBegin));
+        if (!mReplacements)
+            mReplacements = new KArrayTemplate<KReplaceActionInfo>(2);
+        mReplacements->Add(KReplaceActionInfo(plug, other, replacement, action == kPlugReplaceOfSrcBegin));
         return;
     }
-    if (action != kPlugReplaceOfSrcEnd && action != kPlugReplaceOfDstEnd)
+    if (!mReplacements || (action != kPlugReplaceOfSrcEnd && action != kPlugReplaceOfDstEnd))
         return;
-    for (int i = mReplacements.GetCount() - 1; i >= 0; --i) {
+    for (int i = mReplacements->GetCount() - 1; i >= 0; --i) {
         // The other end may have gone in the meantime.
-        const KReplaceActionInfo& info = mReplacements[i];
+        const KReplaceActionInfo& info = (*mReplacements)[i];
         if (info.Plug == plug && (info.Other == other || !other) &&
             info.IsSrc == (action == kPlugReplaceOfSrcEnd)) {
-            mReplacements.RemoveAt(i);
-            return;
+            mReplacements->RemoveAt(i);
+            break;
         }
     }
+    if (mReplacements->GetCount() == 0)
+        delete std::exchange(mReplacements, nullptr);
 }
 
 bool KObject::IsInReplace(KPlug* plug, KPlug* other) {
-    for (int i = 0; i < mReplacements.GetCount(); ++i) {
-        const KReplaceActionInfo& info = mReplacements[i];
+    for (int i = 0; mReplacements && i < mReplacements->GetCount(); ++i) {
+        const KReplaceActionInfo& info = (*mReplacements)[i];
         if ((info.Plug == plug && info.Other == other) || (info.Plug == other && info.Other == plug))
             return true;
     }
@@ -132,9 +138,12 @@ bool KObject::EntityNotify(kEntityEventType event, KObject* object, const char* 
     KPlugWatch watch(this, object);
     if (KEntity* entity = GetEntity())
         entity->EntityNotify(this, event, object, text, index);
-    for (int i = 0; watch.IsAlive() && i < GetDstCount(); ++i) {
-        if (KObject* parent = Cast(GetDst(i)))
-            parent->ObjectSetNotify(event, this, object, text);
+    if (!watch.IsAlive())
+        return true;
+    for (KObject* parent : GetDestinations<KObject>()) {
+        parent->ObjectSetNotify(event, this, object, text);
+        if (!watch.IsAlive())
+            break;
     }
     return true;
 }

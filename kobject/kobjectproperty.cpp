@@ -18,36 +18,40 @@ constexpr int kLongListCount = 100;
 
 } // namespace
 
+KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
+    KProperty* property = row.Find(row, owner);
+    property->SetPropertyInfo(row.Info, &owner);
+    owner.PropertyAddToList(property);
+    return property;
+}
+
+KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner) {
+    auto* list = static_cast<KPropertyObjectList*>(KDeclareMember(row, owner));
+    list->SetDirection(row.Direction);
+    list->SetFilter(list->GetFilter(), row.PlugType);
+    list->SetContentSpec(row.ContentValue, row.ContentClassId ? *row.ContentClassId : K_CLASS_ANY);
+    return list;
+}
+
 KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner) {
     KDataType* dataType = KDataTypeGet(row.DataTypeName);
-    KProperty* property = owner.CreatePropertyFromType(row.Name, DataTypeToPropertyType(dataType), dataType);
-    property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
-    property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    KProperty* property =
+        owner.CreatePropertyFromType(row.Info.Name, DataTypeToPropertyType(dataType), dataType);
+    if (!property)
+        return nullptr;
+    property->ChangePropertyInfo()->ModifyFlag(row.Info.Flags, true);
+    property->ModifyPropertyFlag(row.Info.PropertyFlags, true);
     return property;
 }
 
 KProperty* KFindAnimated(const KPropertyRow& row, KObject& owner) {
-    return owner.FindPropertyByName(row.Name);
-}
-
-KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list) {
-    list.SetPropertyInfo(row.Name, &owner);
-    owner.PropertyAddToList(&list);
-    list.SetPropertyType(kPropertyObject);
-    list.SetDirection(row.Direction);
-    list.SetFilter(list.GetFilter(), row.PlugType);
-    list.SetContentSpec(row.ContentValue, row.ContentClassId ? *row.ContentClassId : K_CLASS_ANY);
-    return &list;
+    return owner.FindPropertyByName(row.Info.Name);
 }
 
 void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows) {
-    for (const KPropertyRow& row : rows) {
-        KProperty* property = row.Declare(row, owner);
-        if (row.InfoFlags)
-            property->GetPropertyInfo()->ModifyFlag(row.InfoFlags, true);
-        if (row.PropertyFlags)
-            property->ModifyPropertyFlag(row.PropertyFlags, true);
-    }
+    owner.ReserveProperties(owner.GetPropertyCount() + static_cast<int>(rows.size()));
+    for (const KPropertyRow& row : rows)
+        row.Declare(row, owner);
     SetInitialValues(owner, rows);
 }
 
@@ -104,13 +108,26 @@ void KObject::ForgetPropertyIndex() {
 }
 
 int KObject::PropertyAddToList(KProperty* property) {
-    // A property could not leave more than one list when it ends.
-    if (property->mListedIn)
-        property->mListedIn->PropertyRemoveFromList(property);
+    if (property->HasPlugFlags(kDestructed))
+        return -1;
 
-    PropertyNotify(kListPropertyAddBefore, property, property->IsDynamic(), nullptr);
+    // A property could not leave more than one list when it ends.
+    KPlugWatch watch(this), propertyWatch(property);
+    const bool wasListed = property->GetListingObject() != nullptr;
+    if (wasListed)
+        property->GetListingObject()->PropertyRemoveFromList(property);
+    if (watch.IsAlive() && propertyWatch.IsAlive())
+        PropertyNotify(kListPropertyAddBefore, property, property->IsDynamic(), nullptr);
+    if (!propertyWatch.IsAlive() || property->GetListingObject())
+        return -1;
+    if (!watch.IsAlive()) {
+        // Nobody is left to end a dynamic property that has lost its list.
+        if (wasListed && property->IsDynamic())
+            property->Destroy();
+        return -1;
+    }
     mProperties.Add(property);
-    property->mListedIn = this;
+    property->SetListedIn(this);
     if (mPropertyIndex)
         AddToPropertyIndex(property);
     PropertyNotify(kListPropertyAdded, property, property->IsDynamic(), nullptr);
@@ -134,7 +151,7 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
     if (index < 0)
         return false;
     mProperties.RemoveAt(index);
-    property->mListedIn = nullptr;
+    property->SetListedIn(nullptr);
     if (mWorld)
         mWorld->UnregisterProperty(property);
     ForgetPropertyIndex();
@@ -148,13 +165,20 @@ bool KObject::PropertyRemoveFromList(KProperty* property) {
 
 bool KObject::PropertyIndexDestroy(int index) {
     KProperty* property = mProperties.ValidateIndex(index) ? mProperties[index] : nullptr;
+    KPlugWatch watch(property);
     if (!PropertyIndexRemoveFromList(index))
         return false;
+    if (!watch.IsAlive())
+        return true;
     if (property->IsDynamic()) {
         property->Destroy();
         return true;
     }
     DisconnectProperty(property);
+
+    // An object at its end has no more use for its members.
+    if (watch.IsAlive() && GetObjectStatusFlag(kBeingDestructed))
+        DisconnectOwnedPlug(property);
     return true;
 }
 
@@ -224,7 +248,7 @@ KProperty* KObject::CreatePropertyFromType(const char* name, kPropertyType type,
         return nullptr;
     property->SetPropertyMinMax(0.0, 100.0);
     if (animatable)
-        property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+        property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     return property;
 }
 
@@ -238,7 +262,7 @@ KProperty* KObject::CreateDynamicProperty(const char* name, kPropertyType type, 
     } else if (existing && existing->GetPropertyInfo()->DataType == dataType &&
                (existing->GetPropertyType() == type || existing->GetPropertyType() == kPropertyUnknown) &&
                existing->IsAnimatable() == animatable && existing->IsDynamic() && existing->IsTemporary()) {
-        existing->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, false);
+        existing->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, false);
         if (created)
             *created = false;
         return existing;
@@ -301,7 +325,7 @@ KProperty* KObject::AddUserReferenceProperty(KProperty* property, const char* na
     }
 
     if (name)
-        reference->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kNoAutomaticRename, true);
+        reference->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kNoAutomaticRename, true);
     reference->SetPropertyMinMax(property->GetPropertyMin(), property->GetPropertyMax());
     return reference;
 }

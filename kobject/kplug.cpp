@@ -33,75 +33,121 @@ void KPlugListWatch::PlugDestroyed(const KPlug* plug) {
 
 // Connection lists.
 
-int KConnectionList::GetStart(kConnectionSide side) const {
-    int start = 0;
-    for (int i = 0; i < side; ++i)
-        start += mCounts[i];
-    return start;
+void KPlugRow::MoveTo(int start) {
+    std::memmove(GetStorage() + start, GetEntries(), mBlock->Count * sizeof(Entry));
+    mBlock->Start = start;
 }
 
-int KConnectionList::Find(kConnectionSide side, const KPlug* plug) const {
-    const Entry* entries = GetEntries(side);
-    int index = mCounts[side] - 1;
-    while (index >= 0 && entries[index].Plug != plug)
-        --index;
-    return index;
-}
-
-void KConnectionList::InsertAt(kConnectionSide side, int index, KPlug* plug, kConnectionType type) {
-    if (index < 0 || index > mCounts[side])
-        return;
-
-    // Half as much again, so that a scene's root takes a hundred thousand children without copying them each
-    // time.
-    const int total = GetTotal();
-    if (total == mCapacity) {
-        mCapacity += std::max(2, mCapacity / 2);
-        mEntries = static_cast<Entry*>(ozaplugins_200602::OzaSdkRealloc(mEntries, mCapacity * sizeof(Entry)));
+/// Makes the row ready for one more entry at a position: the room is on the side where it is used up.
+void KPlugRow::MakeRoom(int index) {
+    const int count = GetCount();
+    if (!mBlock || count == mBlock->Capacity) {
+        // Half as much again, so that a scene's root takes a hundred thousand children without copying them
+        // each time.
+        const int capacity = count + std::max(2, count / 2);
+        auto* block = static_cast<Block*>(ozaplugins_200602::OzaSdkMalloc(
+            sizeof(Block) + static_cast<std::size_t>(capacity) * sizeof(Entry)));
+        *block = {capacity, 0, count};
+        if (mBlock)
+            std::memcpy(static_cast<void*>(block + 1), GetEntries(), count * sizeof(Entry));
+        ozaplugins_200602::OzaSdkFree(mBlock);
+        mBlock = block;
     }
 
-    const int place = GetStart(side) + index;
-    std::memmove(mEntries + place + 1, mEntries + place, (total - place) * sizeof(Entry));
-    mEntries[place] = {plug, type};
-    ++mCounts[side];
+    const int room = mBlock->Capacity - count;
+    const bool atFront = index < count - index;
+    if (atFront && mBlock->Start == 0)
+        MoveTo((room + 1) / 2);
+    else if (!atFront && mBlock->Start == room)
+        MoveTo(room / 2);
 }
 
-void KConnectionList::RemoveAt(kConnectionSide side, int index) {
-    if (index < 0 || index >= mCounts[side])
+void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
+    const int count = GetCount();
+    if (index < 0 || index > count)
         return;
-    const int place = GetStart(side) + index;
-    std::memmove(mEntries + place, mEntries + place + 1, (GetTotal() - place - 1) * sizeof(Entry));
-    --mCounts[side];
+
+    // Nearly all entries come and go at the end.
+    if (mBlock && index == count && mBlock->Start + count < mBlock->Capacity) {
+        GetEntries()[mBlock->Count++] = {plug, type};
+        return;
+    }
+    MakeRoom(index);
+
+    // The shorter part makes way.
+    if (index < count - index) {
+        --mBlock->Start;
+        std::memmove(GetEntries(), GetEntries() + 1, index * sizeof(Entry));
+    } else {
+        std::memmove(GetEntries() + index + 1, GetEntries() + index, (count - index) * sizeof(Entry));
+    }
+    GetEntries()[index] = {plug, type};
+    ++mBlock->Count;
+}
+
+void KPlugRow::RemoveAt(int index) {
+    const int count = GetCount();
+    if (index < 0 || index >= count)
+        return;
+    if (index == count - 1) {
+        --mBlock->Count;
+        return;
+    }
+    if (index < count - 1 - index) {
+        std::memmove(GetEntries() + 1, GetEntries(), index * sizeof(Entry));
+        ++mBlock->Start;
+    } else {
+        std::memmove(GetEntries() + index, GetEntries() + index + 1, (count - 1 - index) * sizeof(Entry));
+    }
+    --mBlock->Count;
+}
+
+void KPlugRow::Clear() {
+    ozaplugins_200602::OzaSdkFree(mBlock);
+    mBlock = nullptr;
 }
 
 void KConnectionList::Clear() {
-    ozaplugins_200602::OzaSdkFree(mEntries);
-    mEntries = nullptr;
-    mCapacity = 0;
-    std::fill_n(mCounts, 3, 0);
+    for (KPlugRow& row : mRows)
+        row.Clear();
 }
 
 // Life cycle.
 
-KPlug::KPlug() : mFilter(KPlug_GetFilter(K_CLASS_ANY)) { ++smLivePlugCount; }
+constinit KPlug::Extras KPlug::kNoExtras;
+
+KPlug::Extras& KPlug::ChangeExtras() {
+    if (!HasExtras())
+        mExtras = new Extras;
+    return *mExtras;
+}
+
+KPlug::KPlug() { ++smLivePlugCount; }
 
 KPlug::~KPlug() {
     // Neighbours can no longer refuse to let go of a plug that is marked as destructed.
     ModifyPlugFlags(kDeletable, false);
     ModifyPlugFlags(kDestructed, true);
-    if (!HasPlugFlags(kSubPlug))
-        DisconnectEverything();
-    SubPlugRemoveAll();
-    ReleaseOwnedPlugs();
+    if (HasExtras()) {
+        if (!HasPlugFlags(kSubPlug))
+            DisconnectEverything();
+        SubPlugRemoveAll();
+        ReleaseOwnedPlugs();
+    }
     SetOwnerPlug(nullptr);
 
-    if (mHandleEntry && HdlKPlug::Global_ObjectHdlManager)
-        HdlKPlug::Global_ObjectHdlManager->FreeHdl(mHandleEntry, this);
-    if (mExternalHandlers)
-        DeleteAndClear(*mExternalHandlers);
-    delete mExternalHandlers;
-    delete mSubPlugs;
-    FreeConnections();
+    if (HasExtras()) {
+        if (mExtras->HandleEntry && HdlKPlug::Global_ObjectHdlManager)
+            HdlKPlug::Global_ObjectHdlManager->FreeHdl(mExtras->HandleEntry, this);
+        if (mExtras->ExternalHandlers)
+            DeleteAndClear(*mExtras->ExternalHandlers);
+        delete mExtras->ExternalHandlers;
+        delete mExtras->SubPlugs;
+        FreeConnections();
+        mExtras->Connections.Clear();
+        mExtras->Owned.Clear();
+        delete mExtras;
+    }
 
     KPlugWatch::PlugDestroyed(this);
     KPlugListWatch::PlugDestroyed(this);
@@ -154,24 +200,22 @@ void KPlug::DisconnectEverything() {
 
     // Flags or filters that have changed may hold a connection, and a handler may have made a new one.
     for (const kConnectionSide side : sides) {
-        while (const int count = mConnections.GetCount(side)) {
-            KPlug* other = mConnections.GetPlug(side, count - 1);
-            side == kSrcSide ? CutConnection(other, this) : CutConnection(this, other);
-        }
+        while (const int count = GetConnections().GetCount(side))
+            RemoveConnection(GetConnection(side, count - 1));
     }
 }
 
 KHdlEntry* KPlug::GetPlugHdl() {
     if (!HdlKPlug::Global_ObjectHdlManager)
         return nullptr;
-    if (mHandleEntry && mHandleEntry->IsOf(this))
-        return mHandleEntry;
+    if (mExtras->HandleEntry && mExtras->HandleEntry->IsOf(this))
+        return mExtras->HandleEntry;
 
     do {
         smLastPlugIdentifier = static_cast<int>(static_cast<unsigned>(smLastPlugIdentifier) + 1);
     } while (smLastPlugIdentifier == 0 || smLastPlugIdentifier == KHdlEntry::kDeadIdentifier);
-    mHandleEntry = HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
-    return mHandleEntry;
+    return ChangeExtras().HandleEntry =
+               HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
 }
 
 // Class identity.
@@ -219,21 +263,45 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     if (mOwner) {
         if (HasPlugFlags(kSubPlug))
             mOwner->SubPlugRemove(this);
-        KPlug** link = &mOwner->mFirstOwned;
-        while (*link != this)
-            link = &(*link)->mNextOwned;
-        *link = mNextOwned;
-        mNextOwned = nullptr;
+        if (HasPlugFlags(kListedByOwner)) {
+            // The former owner still lists it.
+            ModifyPlugFlags(kListedByOwner, false);
+            ChangeExtras().ListedIn = mOwner;
+        } else {
+            KPlugRow& owned = mOwner->ChangeExtras().Owned;
+            owned.RemoveAt(owned.FindLast(this));
+        }
     }
 
     mOwner = owner;
     if (owner) {
-        mNextOwned = owner->mFirstOwned;
-        owner->mFirstOwned = this;
+        if (mExtras->ListedIn == owner) {
+            ModifyPlugFlags(kListedByOwner, true);
+            ChangeExtras().ListedIn = nullptr;
+        } else {
+            owner->ChangeExtras().Owned.Add(this);
+        }
         if (HasPlugFlags(kSubPlug))
             owner->SubPlugAdd(this);
     }
     return true;
+}
+
+void KPlug::SetListedIn(KPlug* object) {
+    if (HasPlugFlags(kListedByOwner)) {
+        ModifyPlugFlags(kListedByOwner, false);
+        mOwner->ChangeExtras().Owned.Add(this);
+    } else if (mExtras->ListedIn) {
+        ChangeExtras().ListedIn = nullptr;
+    }
+
+    if (object && object == mOwner) {
+        KPlugRow& owned = mOwner->ChangeExtras().Owned;
+        owned.RemoveAt(owned.FindLast(this));
+        ModifyPlugFlags(kListedByOwner, true);
+    } else if (object) {
+        ChangeExtras().ListedIn = object;
+    }
 }
 
 bool KPlug::ConnectOwnedPlug(KPlug* plug) {
@@ -253,8 +321,8 @@ bool KPlug::DisconnectOwnedPlug(KPlug* plug) {
 }
 
 void KPlug::ReleaseOwnedPlugs() {
-    while (mFirstOwned)
-        mFirstOwned->SetOwnerPlug(nullptr);
+    while (const int count = mExtras->Owned.GetCount())
+        mExtras->Owned[count - 1].Plug->SetOwnerPlug(nullptr);
 }
 
 // Notifications climb from owner to owner; those of an owned sub-plug stay with it.
@@ -295,14 +363,15 @@ struct KPlug::ExternalHandler {
 
 void KPlug::RegisterExternalPlugNotify(KPlug* target, PlugDataHandler data, PlugStateHandler state,
                                        PlugConnectionHandler connection) {
-    if (!mExternalHandlers)
-        mExternalHandlers = new KArrayTemplate<ExternalHandler*>;
-    mExternalHandlers->Add(new ExternalHandler{target, data, state, connection, true});
+    auto*& handlers = ChangeExtras().ExternalHandlers;
+    if (!handlers)
+        handlers = new KArrayTemplate<ExternalHandler*>;
+    handlers->Add(new ExternalHandler{target, data, state, connection, true});
 }
 
 void KPlug::UnregisterExternalPlugNotify(KPlug* target) {
-    for (int i = 0; mExternalHandlers && i < mExternalHandlers->GetCount(); ++i) {
-        ExternalHandler* handler = (*mExternalHandlers)[i];
+    for (int i = 0; mExtras->ExternalHandlers && i < mExtras->ExternalHandlers->GetCount(); ++i) {
+        ExternalHandler* handler = (*mExtras->ExternalHandlers)[i];
         if (handler->Active && handler->Target.GetPlug() == target) {
             handler->Active = false;
             return;
@@ -313,15 +382,15 @@ void KPlug::UnregisterExternalPlugNotify(KPlug* target) {
 template <typename Handler, typename... Arguments>
 bool KPlug::CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHandler::*member,
                                  Arguments... arguments) {
-    if (!mExternalHandlers)
+    if (!mExtras->ExternalHandlers)
         return true;
 
     // A handler may destroy the plug, or cause the next notification; records go when no call is running.
     KPlugWatch watch(this);
-    ++mHandlerCalls;
-    const int count = mExternalHandlers->GetCount();
+    ++mExtras->HandlerCalls;
+    const int count = mExtras->ExternalHandlers->GetCount();
     for (int i = 0; i < count && concerned.IsAlive(); ++i) {
-        ExternalHandler* handler = (*mExternalHandlers)[i];
+        ExternalHandler* handler = (*mExtras->ExternalHandlers)[i];
         KPlug* target = handler->Target.GetPlug();
         handler->Active = handler->Active && target;
         if (handler->Active && handler->*member)
@@ -329,15 +398,15 @@ bool KPlug::CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHa
         if (!watch.IsAlive())
             return true;
     }
-    if (--mHandlerCalls == 0)
+    if (--mExtras->HandlerCalls == 0)
         FreeInactiveHandlers();
     return true;
 }
 
 void KPlug::FreeInactiveHandlers() {
-    for (int i = mExternalHandlers->GetCount() - 1; i >= 0; --i) {
-        if (!(*mExternalHandlers)[i]->Active)
-            delete mExternalHandlers->RemoveAt(i);
+    for (int i = mExtras->ExternalHandlers->GetCount() - 1; i >= 0; --i) {
+        if (!(*mExtras->ExternalHandlers)[i]->Active)
+            delete mExtras->ExternalHandlers->RemoveAt(i);
     }
 }
 

@@ -5,12 +5,15 @@
 #include "kobject/kclass.h"
 #include "kobject/kplughandle.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 namespace ozaplugins_200602_KBaselib {
 
 class KConnectionListExt;
 class KWorld;
+template <typename T> class KConnectedPlugs;
 
 /// What a notification tells. The request actions may be refused by answering false.
 enum kPlugAction : int {
@@ -64,47 +67,95 @@ enum kConnectionSide : int {
     kOneWayDstSide = 2,
 };
 
-/// The connections of one plug, all sides in one block.
-class KConnectionList {
+/// Plugs in order, each with the type of its connection; cheap to change at both ends.
+class KPlugRow {
 public:
     struct Entry {
         KPlug* Plug;
         kConnectionType Type;
     };
 
-    KConnectionList() = default;
-    ~KConnectionList() { Clear(); }
-    KConnectionList(const KConnectionList&) = delete;
-    KConnectionList& operator=(const KConnectionList&) = delete;
+    int GetCount() const { return mBlock ? mBlock->Count : 0; }
+    const Entry& operator[](int index) const { return GetEntries()[index]; }
 
-    int GetCount(kConnectionSide side) const { return mCounts[side]; }
-    KPlug* GetPlug(kConnectionSide side, int index) const { return GetEntries(side)[index].Plug; }
-    kConnectionType GetType(kConnectionSide side, int index) const { return GetEntries(side)[index].Type; }
+    /// An index outside the row changes nothing; the count itself appends.
+    void InsertAt(int index, KPlug* plug, kConnectionType type);
+    void Add(KPlug* plug) { InsertAt(GetCount(), plug, kConnectionDefault); }
+    void RemoveAt(int index);
+    void Clear();
 
-    /// The last position of the plug on that side, or -1. Recent connections are found at once.
-    int Find(kConnectionSide side, const KPlug* plug) const;
+    int CountPlug(const KPlug* plug) const {
+        int count = 0;
+        for (int i = 0; i < GetCount(); ++i)
+            count += (*this)[i].Plug == plug;
+        return count;
+    }
+
+    /// The last position of an entry for which the function answers true, or -1.
+    template <typename IsWanted> int FindLastWhere(IsWanted isWanted) const {
+        int index = GetCount() - 1;
+        while (index >= 0 && !isWanted((*this)[index]))
+            --index;
+        return index;
+    }
+    int FindLast(const KPlug* plug) const {
+        return FindLastWhere([plug](const Entry& entry) { return entry.Plug == plug; });
+    }
+
+    /// The position that is nearest to an end of the row, or -1.
+    template <typename IsWanted> int FindNearEndWhere(IsWanted isWanted) const {
+        for (int front = 0, back = GetCount() - 1; front <= back; ++front, --back) {
+            if (isWanted((*this)[back]))
+                return back;
+            if (isWanted((*this)[front]))
+                return front;
+        }
+        return -1;
+    }
+
+private:
+    /// Stands in front of the entries, which begin at Start and have room on both sides.
+    struct alignas(Entry) Block {
+        int Capacity;
+        int Start;
+        int Count;
+    };
+    Entry* GetStorage() const { return reinterpret_cast<Entry*>(mBlock + 1); }
+    Entry* GetEntries() const { return GetStorage() + mBlock->Start; }
+    void MakeRoom(int index);
+    void MoveTo(int start);
+
+    Block* mBlock = nullptr;
+};
+
+/// The connections of one plug.
+class KConnectionList {
+public:
+    int GetCount(kConnectionSide side) const { return mRows[side].GetCount(); }
+    KPlug* GetPlug(kConnectionSide side, int index) const { return mRows[side][index].Plug; }
+    kConnectionType GetType(kConnectionSide side, int index) const { return mRows[side][index].Type; }
+    const KPlugRow& GetRow(kConnectionSide side) const { return mRows[side]; }
+
+    /// The last position of the plug on that side, or -1.
+    int Find(kConnectionSide side, const KPlug* plug) const { return mRows[side].FindLast(plug); }
 
     /// An index outside the list changes nothing; the count itself appends.
-    void InsertAt(kConnectionSide side, int index, KPlug* plug, kConnectionType type);
-    void RemoveAt(kConnectionSide side, int index);
+    void InsertAt(kConnectionSide side, int index, KPlug* plug, kConnectionType type) {
+        mRows[side].InsertAt(index, plug, type);
+    }
+    void RemoveAt(kConnectionSide side, int index) { mRows[side].RemoveAt(index); }
     void Clear();
 
     void InsertSrcAt(int index, KPlug* plug, kConnectionType type) { InsertAt(kSrcSide, index, plug, type); }
-    void AddSrc(KPlug* plug, kConnectionType type) { InsertAt(kSrcSide, mCounts[kSrcSide], plug, type); }
+    void AddSrc(KPlug* plug, kConnectionType type) { InsertAt(kSrcSide, GetCount(kSrcSide), plug, type); }
     void RemoveSrcAt(int index) { RemoveAt(kSrcSide, index); }
     void InsertDstAt(int index, KPlug* plug, kConnectionType type) { InsertAt(kDstSide, index, plug, type); }
-    void AddDst(KPlug* plug, kConnectionType type) { InsertAt(kDstSide, mCounts[kDstSide], plug, type); }
+    void AddDst(KPlug* plug, kConnectionType type) { InsertAt(kDstSide, GetCount(kDstSide), plug, type); }
     void RemoveDstAt(int index) { RemoveAt(kDstSide, index); }
     int FindSrc(const KPlug* plug) const { return Find(kSrcSide, plug); }
 
 private:
-    const Entry* GetEntries(kConnectionSide side) const { return mEntries + GetStart(side); }
-    int GetStart(kConnectionSide side) const;
-    int GetTotal() const { return mCounts[0] + mCounts[1] + mCounts[2]; }
-
-    Entry* mEntries = nullptr;
-    int mCapacity = 0;
-    int mCounts[3] = {0, 0, 0};
+    KPlugRow mRows[3];
 };
 
 /// The way that a connection notification took upwards; the frames live on the stack.
@@ -289,16 +340,24 @@ public:
     bool SwapSrc(int first, int second);
 
     // The connections, all of them or those of one class. Positions count within the class asked for.
-    int GetSrcCount() const { return mConnections.GetCount(kSrcSide); }
-    int GetDstCount() const { return mConnections.GetCount(kDstSide); }
-    KPlug* GetSrc(int index) const { return mConnections.GetPlug(kSrcSide, index); }
-    KPlug* GetDst(int index) const { return mConnections.GetPlug(kDstSide, index); }
+    int GetSrcCount() const { return GetConnections().GetCount(kSrcSide); }
+    int GetDstCount() const { return GetConnections().GetCount(kDstSide); }
+    KPlug* GetSrc(int index) const { return GetConnections().GetPlug(kSrcSide, index); }
+    KPlug* GetDst(int index) const { return GetConnections().GetPlug(kDstSide, index); }
     int GetSrcCount(int classId) { return OfClass(classId)->GetSrcCount(); }
     int GetDstCount(int classId) { return OfClass(classId)->GetDstCount(); }
     KPlug* GetSrc(int index, int classId) { return OfClass(classId)->GetSrc(index); }
     KPlug* GetDst(int index, int classId) { return OfClass(classId)->GetDst(index); }
-    int FindSrc(const KPlug* source) const { return mConnections.Find(kSrcSide, source); }
-    int FindDst(const KPlug* destination) const { return mConnections.Find(kDstSide, destination); }
+
+    /// Walks over the connections of a class T, and of one more class when it is named, while they change:
+    ///     for (KObject* child : node->GetSources<KObject>())
+    template <typename T> KConnectedPlugs<T> GetSources(int classId = K_CLASS_ANY);
+    template <typename T> KConnectedPlugs<T> GetSourcesFromLast(int classId = K_CLASS_ANY);
+    template <typename T> KConnectedPlugs<T> GetDestinations(int classId = K_CLASS_ANY);
+
+    /// The last position, or -1. The end with fewer connections is asked, so the other plug has to live.
+    int FindSrc(const KPlug* source) const { return FindConnection(kSrcSide, source); }
+    int FindDst(const KPlug* destination) const { return FindConnection(kDstSide, destination); }
     bool IsConnectedSrc(const KPlug* source) const { return FindSrc(source) >= 0; }
     bool IsConnectedDst(const KPlug* destination) const { return FindDst(destination) >= 0; }
 
@@ -321,16 +380,19 @@ public:
     void SubPlugRemoveAll();
     void InternalClear();
     void SetFilter(KPlugFilter* filter, kType type);
-    KPlugFilter* GetFilter() const { return mFilter; }
+    KPlugFilter* GetFilter() const {
+        return mExtras->Filter ? mExtras->Filter : KPlug_GetFilter(K_CLASS_ANY);
+    }
 
     KPlug* GetOwnerPlug() const { return mOwner; }
 
     /// A number that the plug's owner keeps with it; 0 at first.
-    std::uint32_t GetTag() const { return mTag; }
-    void SetTag(std::uint32_t tag) { mTag = tag; }
+    std::uint32_t GetTag() const { return mExtras->Tag; }
+    void SetTag(std::uint32_t tag) { ChangeExtras().Tag = tag; }
 
     bool HasPlugFlags(std::uint32_t flags) const { return (mFlags & flags) != 0; }
     void ModifyPlugFlags(std::uint32_t flags, bool on) { mFlags = on ? mFlags | flags : mFlags & ~flags; }
+    kDirection GetDirection() const { return static_cast<kDirection>(mFlags & kDirectionBoth); }
     void SetDirection(kDirection direction) { mFlags = (mFlags & ~7u) | direction; }
 
     /// The entry that handles of this plug share, made on first use; null while the plug system is stopped.
@@ -356,7 +418,7 @@ public:
     // A record of the connections, from which they can be made again.
     void AllocConnections();
     void FreeConnections();
-    KConnectionListExt* GetBackupConnections() const { return mBackup; }
+    KConnectionListExt* GetBackupConnections() const { return mExtras->Backup; }
     void BackupConnections(KConnectionListExt* list, bool clearFirst);
     void RestoreConnections(KConnectionListExt* list);
 
@@ -377,7 +439,9 @@ protected:
     /// Holds back the clean-up of one plug while connections of it are cut in a row.
     class CleanUpDelay {
     public:
-        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) { ++plug->mCleanUpDelays; }
+        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) {
+            ++plug->ChangeExtras().CleanUpDelays;
+        }
         ~CleanUpDelay();
         bool IsPlugAlive() const { return mWatch.IsAlive(); }
 
@@ -390,33 +454,112 @@ protected:
     /// one plug. Ends when this plug is gone.
     void DisconnectAllOf(kConnectionSide side, KPlugFilter* filter, const KPlug* except = nullptr);
 
+    /// Whether the plug has, or ever had, anything that only few plugs have: connections above all.
+    bool HasExtras() const { return mExtras != &kNoExtras; }
+
+    /// The object whose list of properties the plug stands in, whoever owns it.
+    KPlug* GetListedIn() const { return HasPlugFlags(kListedByOwner) ? mOwner : mExtras->ListedIn; }
+    void SetListedIn(KPlug* object);
+
 private:
     struct ExternalHandler;
     class SubPlugChange;
 
-    /// Connects, each end before the given entry of the other end's list; a null entry appends.
-    static bool UserConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
-                                  KPlug* destinationSideEntry, kConnectionType type);
-    static void InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
-                                      KPlug* destinationSideEntry, kConnectionType type);
-    static void CutConnection(KPlug* source, KPlug* destination);
-    void RemoveLastConnection(kConnectionSide side, KPlug* other);
+    /// The owner's list of properties is also its record of owning this plug.
+    static constexpr std::uint32_t kListedByOwner = 0x100;
+
+    /// What few plugs use. A plug gets its own with the first change; all others share an empty one.
+    struct Extras {
+        K_SDK_ALLOCATED
+
+        KConnectionList Connections;
+        /// Null accepts every plug.
+        KPlugFilter* Filter = nullptr;
+        KArrayTemplate<KPlug*>* SubPlugs = nullptr;
+        /// The owned plugs that stand in no list of properties of this plug.
+        KPlugRow Owned;
+        KPlug* ListedIn = nullptr;
+        KHdlEntry* HandleEntry = nullptr;
+        KConnectionListExt* Backup = nullptr;
+        KArrayTemplate<ExternalHandler*>* ExternalHandlers = nullptr;
+        std::uint32_t Tag = 0;
+        std::uint16_t CleanUpDelays = 0;
+        std::uint8_t HandlerCalls = 0;
+        bool CleanUpPending = false;
+    };
+    Extras& ChangeExtras();
+    const KConnectionList& GetConnections() const { return mExtras->Connections; }
+    KConnectionList& ChangeConnections() { return ChangeExtras().Connections; }
+
+    /// A position that a change is asked for, and what stands there: handlers may move it before the change.
+    struct Place {
+        int Index = -1;
+        const KPlug* Entry = nullptr;
+    };
+    /// Where a view has an entry of its owner, or would have it.
+    struct ViewPlace {
+        int Index;
+        bool IsShown;
+    };
+    /// One connection, and where it stands at its two ends.
+    struct Connection {
+        KPlug* Source;
+        KPlug* Destination;
+        int SourceIndex;
+        int DestinationIndex;
+        kConnectionType Type;
+
+        bool IsOneWay() const { return Type & kConnectionOneWay; }
+        kConnectionSide GetSourceSide() const { return IsOneWay() ? kOneWayDstSide : kDstSide; }
+    };
+
+    /// The plug that has the connections: a sub-plug is only a view of its owner's.
+    template <typename Plug> static Plug* GetConnectedPlug(Plug* plug) {
+        return plug->HasPlugFlags(kSubPlug) && plug->mOwner ? plug->mOwner : plug;
+    }
+
+    // Positions.
+    static int CountConnections(const KPlug* source, const KPlug* destination);
+    int FindConnection(kConnectionSide side, const KPlug* other) const;
+    int FindAtOtherEnd(kConnectionSide side, int index) const;
+    Connection GetConnection(kConnectionSide side, int index);
+    KPlug* GetEntryAt(kConnectionSide side, int index) const;
+    Place GetPlace(kConnectionSide side, int index) const;
+    int FindPlace(kConnectionSide side, const Place& place) const;
+    ViewPlace FindInView(kConnectionSide side, const KPlug* owner, int ownerIndex) const;
+    int FindInOwner(kConnectionSide side, int index) const;
+
+    // Connecting.
+    bool Accepts(kConnectionSide side, const KPlug* candidate) const;
+    bool Request(kConnectionSide side, KPlug* candidate, kConnectionType type);
+    static bool RequestConnection(KPlug*& source, KPlug*& destination, kConnectionType& type);
+    static bool Connect(KPlug* source, const Place& sourcePlace, KPlug* destination,
+                        const Place& destinationPlace, kConnectionType type);
+    static bool MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* destination,
+                               const Place& destinationPlace, kConnectionType type);
+
+    // Disconnecting.
+    bool DisconnectAt(kConnectionSide side, int index);
+    static bool CanDisconnect(const KPlug* source, const KPlug* destination);
+    static bool CutConnection(Connection connection);
+    static void FinishDisconnecting(const KPlugWatch& sourceWatch, KPlug* source,
+                                    const KPlugWatch& destinationWatch, KPlug* destination);
+    static void RemoveConnection(const Connection& connection);
+    void RemoveEntry(kConnectionSide side, int index);
     static void RequestCleanUp(KPlug* plug);
+
     bool Notify(kPlugAction action, int index, KPlug* other, kConnectionType type, KPlug* extra = nullptr) {
         return PlugNotify(nullptr, action, this, index, other, type, extra);
     }
-    bool Accepts(kConnectionSide side, const KPlug* candidate) const;
-    bool Request(kConnectionSide side, KPlug* candidate, kConnectionType type);
-    bool Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int index);
-    bool ReplaceAt(kConnectionSide side, int index, KPlug* newPlug);
-    static void NotifyReplace(KPlug* plug, kPlugAction action, KPlug* other, KPlug* replacement);
+    bool Replace(kConnectionSide side, int index, KPlug* newPlug, int newPlugIndex);
     bool InternalMoveSrcBefore(int from, int before);
-    KPlug* GetEntryAt(kConnectionSide side, int index) const;
-    int FindIndexFromOwnerPlugIndex(kConnectionSide side, KPlug* owner, int ownerIndex);
-    /// Whether this sub-plug shows the connection that stands at a position of its owner.
-    bool HasOwnerEntry(kConnectionSide side, KPlug* owner, int ownerIndex);
+    void MoveEntry(int from, int to);
     KPlug* OfClass(int classId);
-    bool HasSubPlug(KPlug* subPlug) const { return mSubPlugs && mSubPlugs->Find(subPlug) >= 0; }
+    int GetSubPlugCount() const { return mExtras->SubPlugs ? mExtras->SubPlugs->GetCount() : 0; }
+    KPlug* GetSubPlug(int index) const { return (*mExtras->SubPlugs)[index]; }
+    bool HasSubPlug(KPlug* subPlug) const {
+        return mExtras->SubPlugs && mExtras->SubPlugs->Find(subPlug) >= 0;
+    }
     void DisconnectEverything();
     void ReleaseOwnedPlugs();
     template <typename Handler, typename... Arguments>
@@ -424,24 +567,91 @@ private:
                               Arguments... arguments);
     void FreeInactiveHandlers();
 
-    KConnectionListExt* mBackup = nullptr;
-    KHdlEntry* mHandleEntry = nullptr;
-    KPlug* mOwner = nullptr;
-    KPlug* mFirstOwned = nullptr;
-    KPlug* mNextOwned = nullptr;
-    KConnectionList mConnections;
-    KArrayTemplate<KPlug*>* mSubPlugs = nullptr;
+    static Extras kNoExtras;
+
     std::uint32_t mFlags = kAcceptsSrc | kAcceptsDst | kDeletable;
-    std::uint16_t mCleanUpDelays = 0;
-    std::uint8_t mHandlerCalls = 0;
-    bool mCleanUpPending = false;
-    KPlugFilter* mFilter;
-    std::uint32_t mTag = 0;
-    KArrayTemplate<ExternalHandler*>* mExternalHandlers = nullptr;
+    KPlug* mOwner = nullptr;
+    Extras* mExtras = &kNoExtras;
 
     static int smLivePlugCount;
     static int smLastPlugIdentifier;
 };
+
+/// The connected plugs of one class, for a range-based for: what GetSources and its kin answer.
+///
+/// The loop may connect, disconnect and destroy whatever it likes; it ends when the plug itself is gone. Each
+/// plug that stays connected in its place comes once.
+template <typename T> class KConnectedPlugs {
+public:
+    enum Order { kFirstToLast, kLastToFirst };
+
+    KConnectedPlugs(KPlug* plug, kConnectionSide side, int classId, Order order = kFirstToLast)
+        : mPlug(plug), mSide(side), mClassId(classId), mOrder(order), mWatch(plug) {
+        mIndex = order == kFirstToLast ? 0 : GetCount();
+    }
+
+    class Iterator {
+    public:
+        explicit Iterator(KConnectedPlugs& plugs) : mPlugs(plugs) {}
+        T* operator*() const { return static_cast<T*>(mPlugs.mCurrent); }
+        Iterator& operator++() {
+            mPlugs.GoOn();
+            return *this;
+        }
+        bool operator!=(std::default_sentinel_t) const { return mPlugs.mCurrent != nullptr; }
+
+    private:
+        KConnectedPlugs& mPlugs;
+    };
+    Iterator begin() {
+        GoOn();
+        return Iterator(*this);
+    }
+    std::default_sentinel_t end() const { return {}; }
+
+private:
+    int GetCount() const { return mSide == kSrcSide ? mPlug->GetSrcCount() : mPlug->GetDstCount(); }
+    KPlug* Get(int index) const { return mSide == kSrcSide ? mPlug->GetSrc(index) : mPlug->GetDst(index); }
+    bool IsWanted(const KPlug* plug) const {
+        return plug->Is(T::ClassId) && (mClassId == K_CLASS_ANY || plug->Is(mClassId));
+    }
+
+    /// Makes the next plug of the class the current one. What has gone has made its neighbours move up.
+    void GoOn() {
+        const KPlug* previous = mCurrent;
+        mCurrent = nullptr;
+        if (!mWatch.IsAlive())
+            return;
+        if (mOrder == kLastToFirst) {
+            mIndex = std::min(mIndex, GetCount()) - 1;
+            while (mIndex >= 0 && !IsWanted(Get(mIndex)))
+                --mIndex;
+        } else {
+            mIndex += previous && mIndex < GetCount() && Get(mIndex) == previous;
+            while (mIndex < GetCount() && !IsWanted(Get(mIndex)))
+                ++mIndex;
+        }
+        mCurrent = mIndex >= 0 && mIndex < GetCount() ? Get(mIndex) : nullptr;
+    }
+
+    KPlug* mPlug;
+    kConnectionSide mSide;
+    int mClassId;
+    Order mOrder;
+    KPlugWatch mWatch;
+    int mIndex;
+    KPlug* mCurrent = nullptr;
+};
+
+template <typename T> KConnectedPlugs<T> KPlug::GetSources(int classId) {
+    return KConnectedPlugs<T>(this, kSrcSide, classId);
+}
+template <typename T> KConnectedPlugs<T> KPlug::GetSourcesFromLast(int classId) {
+    return KConnectedPlugs<T>(this, kSrcSide, classId, KConnectedPlugs<T>::kLastToFirst);
+}
+template <typename T> KConnectedPlugs<T> KPlug::GetDestinations(int classId) {
+    return KConnectedPlugs<T>(this, kDstSide, classId);
+}
 
 /// A plug that holds a list of plugs.
 class KPlugList : public KPlug {

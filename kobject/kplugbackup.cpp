@@ -1,8 +1,11 @@
 #include "kobject/kplugbackup.h"
 
 #include "kobject/kobject.h"
+#include "kobject/kpropertylist.h"
 
 #include <initializer_list>
+#include <map>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -11,8 +14,30 @@ void KConnectionExt::Init(KPlug* plug, kConnectionType type, KPlug* secondPlug, 
     Type = type;
     SecondPlug = HdlKPlug(secondPlug);
     PropertyInfo = property ? new KPropertyInfo(*property->GetPropertyInfo()) : nullptr;
+    if (PropertyInfo)
+        PropertyInfo->SetAllocatedName(PropertyInfo->GetName());
     PropertyOwner = HdlKObject(property ? property->GetOwnerObject() : nullptr);
     ReferenceProperty = HdlKPlug(property ? property->GetRefProperty() : nullptr);
+
+    ListClassId = K_CLASS_NONE;
+    if (property && property->Is(KPropertyObjectList::ClassId)) {
+        static_cast<KPropertyObjectList*>(property)->GetContentSpec(ListContentValue, ListClassId);
+        ListDirection = property->GetDirection();
+        ListPlugType = property->HasPlugFlags(KPlug::kSubPlug) ? KPlug::kSubPlugType : KPlug::kPlugType;
+    }
+}
+
+KProperty* KConnectionExt::GetOrMakeProperty() const {
+    KObject* owner = PropertyOwner.Get();
+    if (!owner)
+        return nullptr;
+    if (ListClassId == K_CLASS_NONE)
+        return owner->CreatePropertyFromPropInfo(PropertyInfo,
+                                                 static_cast<KProperty*>(ReferenceProperty.GetPlug()), true);
+    if (KProperty* existing = owner->FindPropertyByName(PropertyInfo->GetName()))
+        return existing;
+    return KPropertyObjectList::Create(owner, PropertyInfo->GetName(), ListPlugType, ListClassId,
+                                       ListContentValue, ListDirection, kPropertyFlagNone);
 }
 
 void KConnectionExt::Release() {
@@ -42,14 +67,22 @@ void KConnectionListExt::Clear() {
     }
 }
 
+void KConnectionListExt::Swap(KConnectionListExt& other) {
+    for (const kConnectionSide side : {kSrcSide, kDstSide}) {
+        const KArrayTemplate<KConnectionExt> records = mRecords[side];
+        mRecords[side] = other.mRecords[side];
+        other.mRecords[side] = records;
+    }
+}
+
 void KPlug::AllocConnections() {
     FreeConnections();
-    mBackup = new KConnectionListExt;
+    ChangeExtras().Backup = new KConnectionListExt;
 }
 
 void KPlug::FreeConnections() {
-    delete mBackup;
-    mBackup = nullptr;
+    if (mExtras->Backup)
+        delete std::exchange(mExtras->Backup, nullptr);
 }
 
 void KPlug::BackupConnections(KConnectionListExt* list, bool clearFirst) {
@@ -60,7 +93,7 @@ void KPlug::BackupConnections(KConnectionListExt* list, bool clearFirst) {
     };
     for (int i = 0; i < GetSrcCount(); ++i) {
         KPlug* source = GetSrc(i);
-        list->AddSrc(source, mConnections.GetType(kSrcSide, i), this,
+        list->AddSrc(source, GetConnections().GetType(kSrcSide, i), this,
                      asProperty(source) ? asProperty(this) : nullptr);
     }
 
@@ -68,33 +101,42 @@ void KPlug::BackupConnections(KConnectionListExt* list, bool clearFirst) {
     for (int i = 0; i < GetDstCount(); ++i) {
         KPlug* destination = GetDst(i);
         KProperty* property = asProperty(destination);
-        list->AddDst(property ? this : destination, mConnections.GetType(kDstSide, i), this, property);
+        list->AddDst(property ? this : destination, GetConnections().GetType(kDstSide, i), this, property);
     }
 }
 
 void KPlug::RestoreConnections(KConnectionListExt* list) {
-    // The list may be this plug's own.
+    // Handlers may record connections anew meanwhile, so the records are taken out of the list first.
     KPlugWatch watch(this);
-    for (const kConnectionSide side : {kSrcSide, kDstSide}) {
-        for (int i = 0; watch.IsAlive() && i < list->GetCount(side); ++i) {
-            const KConnectionExt& record = list->Get(side, i);
-            KPlug* plug = record.Plug.GetPlug();
-            KPlug* secondPlug = record.SecondPlug.GetPlug();
-            if (!record.PropertyInfo) {
-                if (plug && secondPlug)
-                    side == kSrcSide ? ConnectPlug(plug, secondPlug, record.Type)
-                                     : ConnectPlug(secondPlug, plug, record.Type);
-                continue;
-            }
+    const bool isOwnBackup = list == GetBackupConnections();
+    KConnectionListExt records;
+    records.Swap(*list);
 
-            KObject* owner = record.PropertyOwner.Get();
-            KProperty* referred = static_cast<KProperty*>(record.ReferenceProperty.GetPlug());
-            KProperty* property =
-                owner ? owner->CreatePropertyFromPropInfo(record.PropertyInfo, referred, true) : nullptr;
-            if (property && plug && !property->IsReferenceProperty())
-                ConnectPlug(plug, property, record.Type);
+    for (const kConnectionSide side : {kSrcSide, kDstSide}) {
+        // A connection may be on record at both ends, or never have gone: only what is missing is made.
+        std::map<std::pair<KPlug*, KPlug*>, int> wanted;
+        for (int i = 0; watch.IsAlive() && i < records.GetCount(side); ++i) {
+            const KConnectionExt& record = records.Get(side, i);
+            KPlug* source = record.Plug.GetPlug();
+            KPlug* destination = record.SecondPlug.GetPlug();
+            if (record.PropertyInfo) {
+                KProperty* property = record.GetOrMakeProperty();
+                source = record.Plug.GetPlug();
+                destination = property && !property->IsReferenceProperty() ? property : nullptr;
+            } else if (side == kDstSide) {
+                std::swap(source, destination);
+            }
+            if (source && destination &&
+                ++wanted[{source, destination}] >
+                    CountConnections(GetConnectedPlug(source), GetConnectedPlug(destination)))
+                ConnectPlug(source, destination, record.Type);
         }
     }
+
+    if (!watch.IsAlive() || (isOwnBackup && list != GetBackupConnections()))
+        return;
+    if (list->GetCount(kSrcSide) + list->GetCount(kDstSide) == 0)
+        list->Swap(records);
 }
 
 } // namespace ozaplugins_200602_KBaselib

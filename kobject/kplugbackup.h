@@ -14,6 +14,9 @@ struct KConnectionExt {
     void Init(KPlug* plug, kConnectionType type, KPlug* secondPlug, KProperty* property);
     void Release();
 
+    /// The property that the record concerns, made again when it is gone; null without its owner.
+    KProperty* GetOrMakeProperty() const;
+
     HdlKPlug Plug;
     kConnectionType Type;
     HdlKPlug SecondPlug;
@@ -21,6 +24,11 @@ struct KConnectionExt {
     KPropertyInfo* PropertyInfo;
     HdlKObject PropertyOwner;
     HdlKPlug ReferenceProperty;
+    /// What a list of objects needs besides; a class of K_CLASS_NONE for other properties.
+    int ListClassId;
+    int ListContentValue;
+    KPlug::kDirection ListDirection;
+    KPlug::kType ListPlugType;
 };
 
 /// The recorded connections of a plug, or of an object and all its properties.
@@ -40,6 +48,7 @@ public:
                   KProperty* property);
     void RemoveAt(kConnectionSide side, int index);
     void Clear();
+    void Swap(KConnectionListExt& other);
 
     void InsertSrcAt(int index, KPlug* plug, kConnectionType type, KPlug* secondPlug, KProperty* property) {
         InsertAt(kSrcSide, index, plug, type, secondPlug, property);

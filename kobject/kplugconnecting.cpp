@@ -8,12 +8,148 @@ namespace {
 
 kConnectionSide GetOtherSide(kConnectionSide side) { return side == kSrcSide ? kDstSide : kSrcSide; }
 
-/// A sub-plug is only a view: its owner has the connections.
-KPlug* GetConnectedPlug(KPlug* plug) {
-    return plug->HasPlugFlags(KPlug::kSubPlug) ? plug->GetOwnerPlug() : plug;
+} // namespace
+
+// Positions. A connection stands in the lists of both ends, so the shorter list tells what to look for in the
+// longer one. Two plugs may be connected more than once; the connections of a pair then correspond in their
+// order.
+
+int KPlug::CountConnections(const KPlug* source, const KPlug* destination) {
+    const KPlugRow& sources = destination->GetConnections().GetRow(kSrcSide);
+    const KPlugRow& destinations = source->GetConnections().GetRow(kDstSide);
+    const KPlugRow& oneWayDestinations = source->GetConnections().GetRow(kOneWayDstSide);
+    if (sources.GetCount() <= destinations.GetCount() + oneWayDestinations.GetCount())
+        return sources.CountPlug(source);
+    return destinations.CountPlug(destination) + oneWayDestinations.CountPlug(destination);
 }
 
-} // namespace
+/// The last position of the other plug.
+int KPlug::FindConnection(kConnectionSide side, const KPlug* other) const {
+    constexpr int kShortRow = 8;
+    const KPlugRow& row = GetConnections().GetRow(side);
+    if (!other || row.GetCount() <= kShortRow)
+        return row.FindLast(other);
+
+    const KPlug* self = GetConnectedPlug(this);
+    const int count = side == kSrcSide ? CountConnections(other, self) : CountConnections(self, other);
+    if (count != 1)
+        return count == 0 ? -1 : row.FindLast(other);
+    return row.FindNearEndWhere([other](const KPlugRow::Entry& entry) { return entry.Plug == other; });
+}
+
+/// Where the connection at a position of this plug stands at its other end.
+int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
+    const KPlugRow& row = GetConnections().GetRow(side);
+    const KPlugRow::Entry entry = row[index];
+    const int oneWay = entry.Type & kConnectionOneWay;
+    const KPlugRow& otherRow = entry.Plug->GetConnections().GetRow(side != kSrcSide ? kSrcSide
+                                                                   : oneWay         ? kOneWayDstSide
+                                                                                    : kDstSide);
+    const auto isSameHere = [&](const KPlugRow::Entry& candidate) {
+        return candidate.Plug == entry.Plug && (candidate.Type & kConnectionOneWay) == oneWay;
+    };
+    const auto isSameThere = [&](const KPlugRow::Entry& candidate) {
+        return candidate.Plug == this && (candidate.Type & kConnectionOneWay) == oneWay;
+    };
+
+    // Most pairs are connected once.
+    int count = 0;
+    if (row.GetCount() < otherRow.GetCount())
+        row.FindLastWhere(
+            [&](const KPlugRow::Entry& candidate) { return isSameHere(candidate) && ++count > 1; });
+    else
+        otherRow.FindLastWhere(
+            [&](const KPlugRow::Entry& candidate) { return isSameThere(candidate) && ++count > 1; });
+    if (count == 1)
+        return otherRow.FindNearEndWhere(isSameThere);
+
+    int laterOnes = 0;
+    for (int i = index + 1; i < row.GetCount(); ++i)
+        laterOnes += isSameHere(row[i]);
+    return otherRow.FindLastWhere(
+        [&](const KPlugRow::Entry& candidate) { return isSameThere(candidate) && laterOnes-- == 0; });
+}
+
+KPlug::Connection KPlug::GetConnection(kConnectionSide side, int index) {
+    KPlug* other = GetConnections().GetPlug(side, index);
+    const kConnectionType type = GetConnections().GetType(side, index);
+    const int otherIndex = FindAtOtherEnd(side, index);
+    return side == kSrcSide ? Connection{other, this, otherIndex, index, type}
+                            : Connection{this, other, index, otherIndex, type};
+}
+
+KPlug* KPlug::GetEntryAt(kConnectionSide side, int index) const {
+    return index >= 0 && index < GetConnections().GetCount(side) ? GetConnections().GetPlug(side, index)
+                                                                 : nullptr;
+}
+
+/// A view's position becomes that of its owner.
+KPlug::Place KPlug::GetPlace(kConnectionSide side, int index) const {
+    const KPlug* entry = GetEntryAt(side, index);
+    if (!entry)
+        return {};
+    return {HasPlugFlags(kSubPlug) ? FindInOwner(side, index) : index, entry};
+}
+
+/// Where the place is by now; the end when there is none any more.
+int KPlug::FindPlace(kConnectionSide side, const Place& place) const {
+    if (place.Entry && GetEntryAt(side, place.Index) == place.Entry)
+        return place.Index;
+    const int index = place.Entry ? GetConnections().Find(side, place.Entry) : -1;
+    return index >= 0 ? index : GetConnections().GetCount(side);
+}
+
+// Sub-plugs. Their lists are subsequences of their owner's, in the same order, so each position is found from
+// the end of the lists that is nearer.
+
+KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int ownerIndex) const {
+    const KPlugRow& row = GetConnections().GetRow(side);
+    const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
+    const int count = row.GetCount();
+    const KPlug* entry = owner->GetEntryAt(side, ownerIndex);
+    if (ownerIndex < ownerRow.GetCount() - ownerIndex) {
+        int before = 0;
+        for (int i = 0; i < ownerIndex && before < count; ++i)
+            before += ownerRow[i].Plug == row[before].Plug;
+        return {before, entry && before < count && row[before].Plug == entry};
+    }
+    int behind = 0;
+    for (int i = ownerRow.GetCount() - 1; i > ownerIndex && behind < count; --i)
+        behind += ownerRow[i].Plug == row[count - 1 - behind].Plug;
+    const bool isShown = entry && behind < count && row[count - 1 - behind].Plug == entry;
+    return {count - behind - isShown, isShown};
+}
+
+/// The other way round, for a position of this view.
+int KPlug::FindInOwner(kConnectionSide side, int index) const {
+    const KPlugRow& row = GetConnections().GetRow(side);
+    const KPlugRow& ownerRow = mOwner->GetConnections().GetRow(side);
+    int ownerIndex;
+    if (index < row.GetCount() - index) {
+        ownerIndex = -1;
+        for (int i = 0; i <= index; ++i) {
+            do
+                ++ownerIndex;
+            while (ownerRow[ownerIndex].Plug != row[i].Plug);
+        }
+        return ownerIndex;
+    }
+    ownerIndex = ownerRow.GetCount();
+    for (int i = row.GetCount() - 1; i >= index; --i) {
+        do
+            --ownerIndex;
+        while (ownerRow[ownerIndex].Plug != row[i].Plug);
+    }
+    return ownerIndex;
+}
+
+int KPlug::FindSrcIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex) {
+    return ownerIndex < 0 ? -1 : FindInView(kSrcSide, owner, ownerIndex).Index;
+}
+
+int KPlug::FindDstIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex) {
+    return ownerIndex < 0 ? -1 : FindInView(kDstSide, owner, ownerIndex).Index;
+}
 
 /// The sub-plugs of one plug that a change of its connections concerns, each with its own position.
 class KPlug::SubPlugChange {
@@ -23,8 +159,8 @@ public:
 
     /// Those that accept the new connection.
     void FindForConnecting() {
-        for (int i = 0; mWatch.IsAlive() && i < GetSubPlugCount(); ++i) {
-            KPlug* subPlug = (*mPlug->mSubPlugs)[i];
+        for (int i = 0; mWatch.IsAlive() && i < mPlug->GetSubPlugCount(); ++i) {
+            KPlug* subPlug = mPlug->GetSubPlug(i);
             if (subPlug->Request(mSide, mOther, kConnectionDefault))
                 mChanges.Add({subPlug, -1});
         }
@@ -32,11 +168,23 @@ public:
 
     /// Those whose class fits, and those that have the connection at a position of the plug whatever they
     /// accept now.
-    void FindForChanging(int plugIndex) {
-        for (int i = 0; i < GetSubPlugCount(); ++i) {
-            KPlug* subPlug = (*mPlug->mSubPlugs)[i];
-            if (subPlug->Accepts(mSide, mOther) || subPlug->HasOwnerEntry(mSide, mPlug, plugIndex))
+    void FindForDisconnecting(int plugIndex) {
+        for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
+            KPlug* subPlug = mPlug->GetSubPlug(i);
+            if (subPlug->Accepts(mSide, mOther) || subPlug->FindInView(mSide, mPlug, plugIndex).IsShown)
                 mChanges.Add({subPlug, -1});
+        }
+    }
+
+    /// Those in which the connection changes its place when it moves; a view that keeps its order hears
+    /// nothing.
+    void FindForMoving(int from, int before) {
+        for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
+            KPlug* subPlug = mPlug->GetSubPlug(i);
+            const ViewPlace place = subPlug->FindInView(mSide, mPlug, from);
+            const int target = subPlug->FindInView(mSide, mPlug, before).Index;
+            if (place.IsShown && target != place.Index && target != place.Index + 1)
+                mChanges.Add({subPlug, place.Index});
         }
     }
 
@@ -53,8 +201,8 @@ public:
         for (Change& change : mChanges) {
             if (!IsThere(change.SubPlug))
                 continue;
-            change.Index = change.SubPlug->FindIndexFromOwnerPlugIndex(mSide, mPlug, plugIndex);
-            change.SubPlug->mConnections.InsertAt(mSide, change.Index, mOther, mType);
+            change.Index = change.SubPlug->FindInView(mSide, mPlug, plugIndex).Index;
+            change.SubPlug->ChangeConnections().InsertAt(mSide, change.Index, mOther, mType);
         }
     }
 
@@ -63,17 +211,14 @@ public:
     void Locate(int plugIndex) {
         for (int i = mChanges.GetCount() - 1; i >= 0; --i) {
             Change& change = mChanges[i];
-            if (IsThere(change.SubPlug) && change.SubPlug->HasOwnerEntry(mSide, mPlug, plugIndex))
-                change.Index = change.SubPlug->FindIndexFromOwnerPlugIndex(mSide, mPlug, plugIndex);
+            const ViewPlace place = IsThere(change.SubPlug)
+                                        ? change.SubPlug->FindInView(mSide, mPlug, plugIndex)
+                                        : ViewPlace{-1, false};
+            if (place.IsShown)
+                change.Index = place.Index;
             else
                 mChanges.RemoveAt(i);
         }
-    }
-
-    /// Removes the connection where it was located.
-    void Remove() {
-        for (const Change& change : mChanges)
-            change.SubPlug->mConnections.RemoveAt(mSide, change.Index);
     }
 
 private:
@@ -82,8 +227,6 @@ private:
         int Index;
         bool operator==(const Change&) const = default;
     };
-
-    int GetSubPlugCount() const { return mPlug->mSubPlugs ? mPlug->mSubPlugs->GetCount() : 0; }
 
     // A handler may have destroyed the sub-plug, or one of the two ends.
     bool IsThere(KPlug* subPlug) const { return mWatch.IsAlive() && mPlug->HasSubPlug(subPlug); }
@@ -99,7 +242,8 @@ private:
 // Asking.
 
 bool KPlug::Accepts(kConnectionSide side, const KPlug* candidate) const {
-    return HasPlugFlags(side == kSrcSide ? kAcceptsSrc : kAcceptsDst) && mFilter->Is(candidate);
+    return HasPlugFlags(side == kSrcSide ? kAcceptsSrc : kAcceptsDst) &&
+           (!mExtras->Filter || mExtras->Filter->Is(candidate));
 }
 
 bool KPlug::Request(kConnectionSide side, KPlug* candidate, kConnectionType type) {
@@ -119,65 +263,67 @@ bool KPlug::RequestValidDst(KPlug* candidate, kConnectionType type) {
 
 // Connecting.
 
-KPlug* KPlug::GetEntryAt(kConnectionSide side, int index) const {
-    return index >= 0 && index < mConnections.GetCount(side) ? mConnections.GetPlug(side, index) : nullptr;
-}
-
-bool KPlug::ConnectSrc(KPlug* source, kConnectionType type) {
-    return UserConnectBefore(source, nullptr, this, nullptr, type);
-}
+bool KPlug::ConnectSrc(KPlug* source, kConnectionType type) { return Connect(source, {}, this, {}, type); }
 
 bool KPlug::ConnectDst(KPlug* destination, kConnectionType type) {
-    return UserConnectBefore(this, nullptr, destination, nullptr, type);
+    return Connect(this, {}, destination, {}, type);
 }
 
 bool KPlug::ConnectSrcAt(int index, KPlug* source, kConnectionType type) {
-    return UserConnectBefore(source, nullptr, this, GetEntryAt(kSrcSide, index), type);
+    return Connect(source, {}, this, GetPlace(kSrcSide, index), type);
 }
 
 bool KPlug::ConnectDstAt(int index, KPlug* destination, kConnectionType type) {
-    return UserConnectBefore(this, GetEntryAt(kDstSide, index), destination, nullptr, type);
+    return Connect(this, GetPlace(kDstSide, index), destination, {}, type);
 }
 
 bool KPlug::ConnectAt(KPlug* source, int sourceIndex, KPlug* destination, int destinationIndex,
                       kConnectionType type) {
     return source && destination &&
-           UserConnectBefore(source, source->GetEntryAt(kDstSide, sourceIndex), destination,
-                             destination->GetEntryAt(kSrcSide, destinationIndex), type);
+           Connect(source, source->GetPlace(kDstSide, sourceIndex), destination,
+                   destination->GetPlace(kSrcSide, destinationIndex), type);
 }
 
 bool KPlug::ConnectPlug(KPlug* source, KPlug* destination, kConnectionType type) {
-    return UserConnectBefore(source, nullptr, destination, nullptr, type);
+    return Connect(source, {}, destination, {}, type);
 }
 
-bool KPlug::UserConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
-                              KPlug* destinationSideEntry, kConnectionType type) {
-    if (!source || !destination || source == destination)
-        return false;
-
-    // What is connected to a plug at its end would outlive it.
-    if (source->HasPlugFlags(kDestructed) || destination->HasPlugFlags(kDestructed))
-        return false;
-    if (destination->HasPlugFlags(kOneWay))
-        type = static_cast<kConnectionType>(type | kConnectionOneWay);
-
-    // Ask both ends; the source of a one-way connection has no say.
-    KPlugWatch watch(source, destination);
-    if (!destination->Request(kSrcSide, source, kConnectionDefault) || !watch.IsAlive())
-        return false;
-    if (!(type & kConnectionOneWay) &&
-        (!source->Request(kDstSide, destination, kConnectionDefault) || !watch.IsAlive()))
-        return false;
-
-    if (source->HasPlugFlags(kSubPlug) || destination->HasPlugFlags(kSubPlug))
-        return UserConnectBefore(GetConnectedPlug(source), sourceSideEntry, GetConnectedPlug(destination),
-                                 destinationSideEntry, type);
-    InternalConnectBefore(source, sourceSideEntry, destination, destinationSideEntry, type);
-    return true;
+bool KPlug::Connect(KPlug* source, const Place& sourcePlace, KPlug* destination,
+                    const Place& destinationPlace, kConnectionType type) {
+    return RequestConnection(source, destination, type) &&
+           MakeConnection(source, sourcePlace, destination, destinationPlace, type);
 }
 
-void KPlug::InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* destination,
-                                  KPlug* destinationSideEntry, kConnectionType type) {
+/// Asks both ends. Views are asked for themselves, and then give way to their owners.
+bool KPlug::RequestConnection(KPlug*& source, KPlug*& destination, kConnectionType& type) {
+    while (true) {
+        if (!source || !destination || source == destination)
+            return false;
+
+        // What is connected to a plug at its end would outlive it.
+        if (source->HasPlugFlags(kDestructed) || destination->HasPlugFlags(kDestructed))
+            return false;
+        if (destination->HasPlugFlags(kOneWay))
+            type = static_cast<kConnectionType>(type | kConnectionOneWay);
+
+        // The source of a one-way connection has no say.
+        KPlugWatch watch(source, destination);
+        if (!destination->Request(kSrcSide, source, kConnectionDefault) || !watch.IsAlive())
+            return false;
+        if (!(type & kConnectionOneWay) &&
+            (!source->Request(kDstSide, destination, kConnectionDefault) || !watch.IsAlive()))
+            return false;
+
+        if (!source->HasPlugFlags(kSubPlug) && !destination->HasPlugFlags(kSubPlug))
+            return true;
+        source = GetConnectedPlug(source);
+        destination = GetConnectedPlug(destination);
+    }
+}
+
+/// Connects without asking; false when a handler that heard of it has ended one of the two.
+bool KPlug::MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* destination,
+                           const Place& destinationPlace, kConnectionType type) {
     const bool twoWay = !(type & kConnectionOneWay);
     KPlugWatch watch(source, destination);
 
@@ -195,20 +341,16 @@ void KPlug::InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* 
     sourceSubPlugs.Notify(kPlugConnectDstBefore);
     if (!watch.IsAlive() || source->HasPlugFlags(kDestructed | kSubPlug) ||
         destination->HasPlugFlags(kDestructed | kSubPlug))
-        return;
+        return false;
 
     // Enter it everywhere. The positions are looked up last, since a handler may have changed the lists.
-    const auto getPosition = [](KPlug* plug, kConnectionSide side, KPlug* entry) {
-        const int index = entry ? plug->mConnections.Find(side, entry) : -1;
-        return index >= 0 ? index : plug->mConnections.GetCount(side);
-    };
-    const kConnectionSide destinationList = twoWay ? kDstSide : kOneWayDstSide;
-    const int destinationIndex = getPosition(destination, kSrcSide, destinationSideEntry);
-    const int sourceIndex = getPosition(source, destinationList, sourceSideEntry);
+    const kConnectionSide sourceSide = twoWay ? kDstSide : kOneWayDstSide;
+    const int destinationIndex = destination->FindPlace(kSrcSide, destinationPlace);
+    const int sourceIndex = source->FindPlace(sourceSide, twoWay ? sourcePlace : Place());
     destinationSubPlugs.Insert(destinationIndex);
     sourceSubPlugs.Insert(sourceIndex);
-    destination->mConnections.InsertSrcAt(destinationIndex, source, type);
-    source->mConnections.InsertAt(destinationList, sourceIndex, destination, type);
+    destination->ChangeConnections().InsertSrcAt(destinationIndex, source, type);
+    source->ChangeConnections().InsertAt(sourceSide, sourceIndex, destination, type);
 
     // Report it.
     destination->Notify(kPlugConnectSrcAfter, destinationIndex, source, type);
@@ -216,114 +358,137 @@ void KPlug::InternalConnectBefore(KPlug* source, KPlug* sourceSideEntry, KPlug* 
         source->Notify(kPlugConnectDstAfter, sourceIndex, destination, type);
     destinationSubPlugs.Notify(kPlugConnectSrcAfter);
     sourceSubPlugs.Notify(kPlugConnectDstAfter);
+    return true;
 }
 
 // Disconnecting.
 
-bool KPlug::DisconnectSrcAt(int index) { return DisconnectPlug(GetEntryAt(kSrcSide, index), this); }
-bool KPlug::DisconnectDstAt(int index) { return DisconnectPlug(this, GetEntryAt(kDstSide, index)); }
+bool KPlug::DisconnectSrcAt(int index) { return DisconnectAt(kSrcSide, index); }
+bool KPlug::DisconnectDstAt(int index) { return DisconnectAt(kDstSide, index); }
 
 bool KPlug::DisconnectPlug(KPlug* source, KPlug* destination) {
-    if (!source || !destination)
+    source = source ? GetConnectedPlug(source) : nullptr;
+    destination = destination ? GetConnectedPlug(destination) : nullptr;
+    return source && destination && destination->DisconnectAt(kSrcSide, destination->FindSrc(source));
+}
+
+bool KPlug::DisconnectAt(kConnectionSide side, int index) {
+    if (!GetEntryAt(side, index))
         return false;
-    if (source->HasPlugFlags(kSubPlug) || destination->HasPlugFlags(kSubPlug))
-        return DisconnectPlug(GetConnectedPlug(source), GetConnectedPlug(destination));
+    if (HasPlugFlags(kSubPlug))
+        return mOwner->DisconnectAt(side, FindInOwner(side, index));
 
-    // Flags and filters may have changed since the connection was made; they cannot hold a plug that dies.
-    const bool dying = source->HasPlugFlags(kDestructed) || destination->HasPlugFlags(kDestructed);
-    if (!dying && (!destination->Accepts(kSrcSide, source) || !source->Accepts(kDstSide, destination)))
+    const Connection connection = GetConnection(side, index);
+    if (!CanDisconnect(connection.Source, connection.Destination))
         return false;
-
-    const int destinationIndex = destination->FindSrc(source);
-    const bool oneWay = destinationIndex >= 0 &&
-                        (destination->mConnections.GetType(kSrcSide, destinationIndex) & kConnectionOneWay);
-    const int sourceIndex = oneWay ? -1 : source->FindDst(destination);
-    if (destinationIndex < 0 && sourceIndex < 0)
-        return false;
-    const kConnectionType type = destinationIndex >= 0
-                                     ? destination->mConnections.GetType(kSrcSide, destinationIndex)
-                                     : source->mConnections.GetType(kDstSide, sourceIndex);
-
-    KPlugWatch watch(source, destination);
-    SubPlugChange destinationSubPlugs(destination, kSrcSide, source, type);
-    SubPlugChange sourceSubPlugs(source, kDstSide, destination, type);
-    if (destinationIndex >= 0)
-        destinationSubPlugs.FindForChanging(destinationIndex);
-    if (sourceIndex >= 0)
-        sourceSubPlugs.FindForChanging(sourceIndex);
-
-    // Announce it.
-    destination->DisconnectBegin();
-    source->DisconnectBegin();
-    if (destinationIndex >= 0)
-        destination->Notify(kPlugDisconnectSrcBefore, destinationIndex, source, type);
-    if (sourceIndex >= 0 && watch.IsAlive())
-        source->Notify(kPlugDisconnectDstBefore, sourceIndex, destination, type);
-    destinationSubPlugs.Notify(kPlugDisconnectSrcBefore);
-    sourceSubPlugs.Notify(kPlugDisconnectDstBefore);
-    if (!watch.IsAlive())
-        return true;
-
-    destinationSubPlugs.Locate(destination->FindSrc(source));
-    sourceSubPlugs.Locate(source->FindDst(destination));
-    CutConnection(source, destination);
-
-    // Report it.
-    if (destinationIndex >= 0)
-        destination->Notify(kPlugDisconnectSrcAfter, destinationIndex, source, type);
-    if (sourceIndex >= 0 && watch.IsAlive())
-        source->Notify(kPlugDisconnectDstAfter, sourceIndex, destination, type);
-    destinationSubPlugs.Notify(kPlugDisconnectSrcAfter);
-    sourceSubPlugs.Notify(kPlugDisconnectDstAfter);
-    if (!watch.IsAlive())
-        return true;
-    destination->DisconnectEnd();
-    source->DisconnectEnd();
+    KPlugWatch sourceWatch(connection.Source), destinationWatch(connection.Destination);
+    CutConnection(connection);
+    FinishDisconnecting(sourceWatch, connection.Source, destinationWatch, connection.Destination);
 
     // A plug may have lost what it was for; in a replacement it gets a new one at once.
-    KPlugWatch sourceWatch(source);
-    if (!source->IsInReplace(destination, source)) {
-        RequestCleanUp(destination);
-        if (sourceWatch.IsAlive())
-            RequestCleanUp(source);
-    }
+    if (sourceWatch.IsAlive() && connection.Source->IsInReplace(connection.Destination, connection.Source))
+        return true;
+    if (destinationWatch.IsAlive())
+        RequestCleanUp(connection.Destination);
+    if (sourceWatch.IsAlive())
+        RequestCleanUp(connection.Source);
     return true;
 }
 
-/// Takes the last connection of the pair off both lists.
-void KPlug::CutConnection(KPlug* source, KPlug* destination) {
-    const int index = destination->FindSrc(source);
-    const bool oneWay =
-        index >= 0 && (destination->mConnections.GetType(kSrcSide, index) & kConnectionOneWay);
-    destination->RemoveLastConnection(kSrcSide, source);
-    source->RemoveLastConnection(oneWay ? kOneWayDstSide : kDstSide, destination);
+/// Flags and filters may have changed since the connection was made; they cannot hold a plug that dies.
+bool KPlug::CanDisconnect(const KPlug* source, const KPlug* destination) {
+    return source->HasPlugFlags(kDestructed) || destination->HasPlugFlags(kDestructed) ||
+           (destination->Accepts(kSrcSide, source) && source->Accepts(kDstSide, destination));
 }
 
-void KPlug::RemoveLastConnection(kConnectionSide side, KPlug* other) {
-    const int index = mConnections.Find(side, other);
-    for (int i = 0; mSubPlugs && i < mSubPlugs->GetCount(); ++i) {
-        if ((*mSubPlugs)[i]->HasOwnerEntry(side, this, index))
-            (*mSubPlugs)[i]->RemoveLastConnection(side, other);
+/// Takes the connection off, telling both ends; false when it had gone before its turn came. Each end still
+/// has to hear that the disconnecting is over.
+bool KPlug::CutConnection(Connection connection) {
+    KPlug* source = connection.Source;
+    KPlug* destination = connection.Destination;
+    const kConnectionType type = connection.Type;
+    const bool twoWay = !connection.IsOneWay();
+    KPlugWatch watch(source, destination);
+    SubPlugChange destinationSubPlugs(destination, kSrcSide, source, type);
+    SubPlugChange sourceSubPlugs(source, kDstSide, destination, type);
+    destinationSubPlugs.FindForDisconnecting(connection.DestinationIndex);
+    if (twoWay)
+        sourceSubPlugs.FindForDisconnecting(connection.SourceIndex);
+
+    // Announce it.
+    destination->DisconnectBegin();
+    if (watch.IsAlive())
+        source->DisconnectBegin();
+    if (watch.IsAlive())
+        destination->Notify(kPlugDisconnectSrcBefore, connection.DestinationIndex, source, type);
+    if (twoWay && watch.IsAlive())
+        source->Notify(kPlugDisconnectDstBefore, connection.SourceIndex, destination, type);
+    destinationSubPlugs.Notify(kPlugDisconnectSrcBefore);
+    sourceSubPlugs.Notify(kPlugDisconnectDstBefore);
+    if (!watch.IsAlive())
+        return false;
+
+    // A handler may have moved it, or taken it off itself.
+    int index = connection.DestinationIndex;
+    if (destination->GetEntryAt(kSrcSide, index) != source ||
+        destination->GetConnections().GetType(kSrcSide, index) != type)
+        index = destination->GetConnections().GetRow(kSrcSide).FindLastWhere(
+            [&](const KPlugRow::Entry& entry) { return entry.Plug == source && entry.Type == type; });
+    if (index < 0)
+        return false;
+    connection = destination->GetConnection(kSrcSide, index);
+    destinationSubPlugs.Locate(connection.DestinationIndex);
+    sourceSubPlugs.Locate(connection.SourceIndex);
+    RemoveConnection(connection);
+
+    // Report it.
+    destination->Notify(kPlugDisconnectSrcAfter, connection.DestinationIndex, source, type);
+    if (twoWay && watch.IsAlive())
+        source->Notify(kPlugDisconnectDstAfter, connection.SourceIndex, destination, type);
+    destinationSubPlugs.Notify(kPlugDisconnectSrcAfter);
+    sourceSubPlugs.Notify(kPlugDisconnectDstAfter);
+    return true;
+}
+
+void KPlug::FinishDisconnecting(const KPlugWatch& sourceWatch, KPlug* source,
+                                const KPlugWatch& destinationWatch, KPlug* destination) {
+    if (destinationWatch.IsAlive())
+        destination->DisconnectEnd();
+    if (sourceWatch.IsAlive())
+        source->DisconnectEnd();
+}
+
+/// Takes the connection off both lists and all views, and tells nobody.
+void KPlug::RemoveConnection(const Connection& connection) {
+    connection.Destination->RemoveEntry(kSrcSide, connection.DestinationIndex);
+    connection.Source->RemoveEntry(connection.GetSourceSide(), connection.SourceIndex);
+}
+
+void KPlug::RemoveEntry(kConnectionSide side, int index) {
+    for (int i = 0; side != kOneWayDstSide && i < GetSubPlugCount(); ++i) {
+        const ViewPlace place = GetSubPlug(i)->FindInView(side, this, index);
+        if (place.IsShown)
+            GetSubPlug(i)->ChangeConnections().RemoveAt(side, place.Index);
     }
-    mConnections.RemoveAt(side, index);
+    ChangeConnections().RemoveAt(side, index);
 }
 
 void KPlug::DisconnectAllOf(kConnectionSide side, KPlugFilter* filter, const KPlug* except) {
     // Most plugs are properties without connections.
-    int index = mConnections.GetCount(side) - 1;
+    int index = GetConnections().GetCount(side) - 1;
     if (index < 0)
         return;
 
     CleanUpDelay delay(this);
     while (index >= 0) {
-        KPlug* other = mConnections.GetPlug(side, index);
+        KPlug* other = GetConnections().GetPlug(side, index);
         if (other != except && (!filter || filter->Is(other)))
-            side == kSrcSide ? DisconnectPlug(other, this) : DisconnectPlug(this, other);
+            DisconnectAt(side, index);
 
         // One disconnection may cause others, and even end this plug.
         if (!delay.IsPlugAlive())
             return;
-        index = std::min(index, mConnections.GetCount(side)) - 1;
+        index = std::min(index, GetConnections().GetCount(side)) - 1;
     }
 }
 
@@ -340,87 +505,104 @@ void KPlug::DisconnectAllDst(int classId) {
 void KPlug::RequestCleanUp(KPlug* plug) {
     if (plug->HasPlugFlags(kDestructed))
         return;
-    if (plug->mCleanUpDelays > 0)
-        plug->mCleanUpPending = true;
+    if (plug->mExtras->CleanUpDelays > 0)
+        plug->mExtras->CleanUpPending = true;
     else
         plug->PlugCleanUp(plug);
 }
 
 KPlug::CleanUpDelay::~CleanUpDelay() {
-    if (!mWatch.IsAlive() || --mPlug->mCleanUpDelays > 0 || !mPlug->mCleanUpPending)
+    if (!mWatch.IsAlive() || --mPlug->mExtras->CleanUpDelays > 0 || !mPlug->mExtras->CleanUpPending)
         return;
-    mPlug->mCleanUpPending = false;
+    mPlug->mExtras->CleanUpPending = false;
     RequestCleanUp(mPlug);
 }
 
 // Replacing.
 
-void KPlug::NotifyReplace(KPlug* plug, kPlugAction action, KPlug* other, KPlug* replacement) {
-    KPlugWatch watch(plug, other, replacement);
-    plug->Notify(action, -1, other, kConnectionDefault, replacement);
-    for (int i = 0; watch.IsAlive() && plug->mSubPlugs && i < plug->mSubPlugs->GetCount(); ++i)
-        (*plug->mSubPlugs)[i]->PlugNotify(nullptr, action, plug, -1, other, kConnectionDefault, replacement);
-}
+/// The connection at a position goes over to a new plug, which enters this plug at a position of its own
+/// list. When the new plug refuses, the old one gets its place back.
+bool KPlug::Replace(kConnectionSide side, int index, KPlug* newPlug, int newPlugIndex) {
+    KPlug* oldPlug = GetEntryAt(side, index);
+    if (!oldPlug || !newPlug)
+        return false;
+    if (HasPlugFlags(kSubPlug))
+        return Accepts(side, newPlug) &&
+               mOwner->Replace(side, FindInOwner(side, index), newPlug, newPlugIndex);
 
-bool KPlug::Replace(kConnectionSide side, KPlug* oldPlug, KPlug* newPlug, int index) {
-    const int oldIndex = mConnections.Find(side, oldPlug);
-    if (oldIndex < 0)
+    // What can never be connected is refused before anybody hears of it.
+    const Connection old = GetConnection(side, index);
+    if (newPlug == this || newPlug->HasPlugFlags(kDestructed) || !Accepts(side, newPlug) ||
+        !newPlug->Accepts(GetOtherSide(side), this) || !CanDisconnect(old.Source, old.Destination))
         return false;
 
-    KPlug* source = side == kDstSide ? this : oldPlug;
-    KPlug* destination = side == kDstSide ? oldPlug : this;
-    KPlugWatch sourceWatch(source), destinationWatch(destination), newWatch(newPlug);
-    const auto allAlive = [&] {
-        return sourceWatch.IsAlive() && destinationWatch.IsAlive() && newWatch.IsAlive();
+    KPlugWatch sourceWatch(old.Source), destinationWatch(old.Destination), newWatch(newPlug);
+    const auto notify = [&](kPlugAction destinationAction, kPlugAction sourceAction) {
+        // The plugs themselves, then their views; whoever is gone by then is not named any more.
+        const auto getIfAlive = [](KPlug* plug, const KPlugWatch& watch) {
+            return watch.IsAlive() ? plug : nullptr;
+        };
+        for (const bool toViews : {false, true}) {
+            for (const bool toSource : {false, true}) {
+                KPlug* plug = toSource ? old.Source : old.Destination;
+                const KPlugWatch& watch = toSource ? sourceWatch : destinationWatch;
+                for (int i = 0; watch.IsAlive() && i < (toViews ? plug->GetSubPlugCount() : 1); ++i) {
+                    KPlug* target = toViews ? plug->GetSubPlug(i) : plug;
+                    target->PlugNotify(nullptr, toSource ? sourceAction : destinationAction, plug, -1,
+                                       toSource ? getIfAlive(old.Destination, destinationWatch)
+                                                : getIfAlive(old.Source, sourceWatch),
+                                       kConnectionDefault, getIfAlive(newPlug, newWatch));
+                }
+            }
+        }
     };
-    NotifyReplace(destination, kPlugReplaceOfDstBegin, source, newPlug);
-    if (allAlive())
-        NotifyReplace(source, kPlugReplaceOfSrcBegin, destination, newPlug);
+    const auto areOldAlive = [&] { return sourceWatch.IsAlive() && destinationWatch.IsAlive(); };
+    notify(kPlugReplaceOfDstBegin, kPlugReplaceOfSrcBegin);
 
     // The new plug takes the old one's place, and this plug the asked place among the new one's connections.
     bool connected = false;
-    if (allAlive() && DisconnectPlug(source, destination) && newPlug && allAlive()) {
-        KPlug* entryHere = GetEntryAt(side, oldIndex);
-        KPlug* entryThere = newPlug->GetEntryAt(GetOtherSide(side), index);
-        connected = side == kDstSide
-                        ? UserConnectBefore(this, entryHere, newPlug, entryThere, kConnectionDefault)
-                        : UserConnectBefore(newPlug, entryThere, this, entryHere, kConnectionDefault);
+    if (areOldAlive() && newWatch.IsAlive()) {
+        const bool cut = CutConnection(old);
+        const KPlugWatch& selfWatch = side == kSrcSide ? destinationWatch : sourceWatch;
+        const Place newPlace =
+            newWatch.IsAlive() ? newPlug->GetPlace(GetOtherSide(side), newPlugIndex) : Place();
+        if (cut && selfWatch.IsAlive() && newWatch.IsAlive()) {
+            const Place place = GetPlace(side, index);
+            connected = side == kDstSide ? Connect(this, place, newPlug, newPlace, kConnectionDefault)
+                                         : Connect(newPlug, newPlace, this, place, kConnectionDefault);
+        }
+        if (cut && !connected && areOldAlive() && !old.Source->HasPlugFlags(kDestructed) &&
+            !old.Destination->HasPlugFlags(kDestructed))
+            MakeConnection(old.Source, old.Source->GetPlace(old.GetSourceSide(), old.SourceIndex),
+                           old.Destination, old.Destination->GetPlace(kSrcSide, old.DestinationIndex),
+                           old.Type);
+        FinishDisconnecting(sourceWatch, old.Source, destinationWatch, old.Destination);
     }
 
     // Whoever heard of the begin hears of the end, even when the other plugs are gone.
-    const auto getIfAlive = [](KPlug* plug, const KPlugWatch& watch) {
-        return watch.IsAlive() ? plug : nullptr;
-    };
-    if (destinationWatch.IsAlive())
-        NotifyReplace(destination, kPlugReplaceOfDstEnd, getIfAlive(source, sourceWatch),
-                      getIfAlive(newPlug, newWatch));
+    notify(kPlugReplaceOfDstEnd, kPlugReplaceOfSrcEnd);
     if (sourceWatch.IsAlive())
-        NotifyReplace(source, kPlugReplaceOfSrcEnd, getIfAlive(destination, destinationWatch),
-                      getIfAlive(newPlug, newWatch));
-    if (sourceWatch.IsAlive())
-        RequestCleanUp(source);
+        RequestCleanUp(old.Source);
     if (destinationWatch.IsAlive())
-        RequestCleanUp(destination);
+        RequestCleanUp(old.Destination);
     return connected;
 }
 
 bool KPlug::ReplaceInSrc(KPlug* oldSource, KPlug* newSource, int index) {
-    return Replace(kSrcSide, oldSource, newSource, index);
+    return Replace(kSrcSide, FindSrc(oldSource), newSource, index);
 }
 
 bool KPlug::ReplaceInDst(KPlug* oldDestination, KPlug* newDestination, int index) {
-    return Replace(kDstSide, oldDestination, newDestination, index);
+    return Replace(kDstSide, FindDst(oldDestination), newDestination, index);
 }
 
-bool KPlug::ReplaceAt(kConnectionSide side, int index, KPlug* newPlug) {
-    if (KPlug* oldPlug = GetEntryAt(side, index))
-        return Replace(side, oldPlug, newPlug, -1);
-    return side == kSrcSide ? ConnectSrc(newPlug) : ConnectDst(newPlug);
+bool KPlug::ReplaceSrcAt(int index, KPlug* newSource) {
+    return GetEntryAt(kSrcSide, index) ? Replace(kSrcSide, index, newSource, -1) : ConnectSrc(newSource);
 }
 
-bool KPlug::ReplaceSrcAt(int index, KPlug* newSource) { return ReplaceAt(kSrcSide, index, newSource); }
 bool KPlug::ReplaceDstAt(int index, KPlug* newDestination) {
-    return ReplaceAt(kDstSide, index, newDestination);
+    return GetEntryAt(kDstSide, index) ? Replace(kDstSide, index, newDestination, -1)
+                                       : ConnectDst(newDestination);
 }
 
 // Moving.
@@ -429,7 +611,7 @@ bool KPlug::MoveSrcAt(int from, int to) {
     if (from == to || !GetEntryAt(kSrcSide, from) || !GetEntryAt(kSrcSide, to))
         return false;
     if (HasPlugFlags(kSubPlug))
-        return mOwner && mOwner->MoveSrcAt(GetSrc(from), GetSrc(to));
+        return mOwner->MoveSrcAt(FindInOwner(kSrcSide, from), FindInOwner(kSrcSide, to));
     return InternalMoveSrcBefore(from, to > from ? to + 1 : to);
 }
 
@@ -441,11 +623,10 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
         return false;
 
     KPlug* plug = GetSrc(from);
-    const kConnectionType type = mConnections.GetType(kSrcSide, from);
+    const kConnectionType type = GetConnections().GetType(kSrcSide, from);
     KPlugWatch watch(this, plug);
     SubPlugChange subPlugs(this, kSrcSide, plug, type);
-    subPlugs.FindForChanging(from);
-    subPlugs.Locate(from);
+    subPlugs.FindForMoving(from, before);
     subPlugs.Notify(kPlugMoveBefore);
     if (watch.IsAlive())
         Notify(kPlugMoveBefore, from, plug, type);
@@ -454,15 +635,27 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
 
     // A handler may have shortened the list.
     const int to = std::min(before > from ? before - 1 : before, GetSrcCount() - 1);
-    subPlugs.Locate(from);
-    subPlugs.Remove();
-    mConnections.RemoveSrcAt(from);
-    subPlugs.Insert(to);
-    mConnections.InsertSrcAt(to, plug, type);
+    MoveEntry(from, to);
+    subPlugs.Locate(to);
     subPlugs.Notify(kPlugMoveAfter);
     if (watch.IsAlive())
         Notify(kPlugMoveAfter, to, plug, type);
     return true;
+}
+
+/// Moves a source within the list and within all views that show it.
+void KPlug::MoveEntry(int from, int to) {
+    const KPlugRow::Entry entry = GetConnections().GetRow(kSrcSide)[from];
+    KArrayTemplate<KPlug*> views;
+    for (int i = 0; i < GetSubPlugCount(); ++i) {
+        if (GetSubPlug(i)->FindInView(kSrcSide, this, from).IsShown)
+            views.Add(GetSubPlug(i));
+    }
+    RemoveEntry(kSrcSide, from);
+    for (KPlug* view : views)
+        view->ChangeConnections().InsertSrcAt(view->FindInView(kSrcSide, this, to).Index, entry.Plug,
+                                              entry.Type);
+    ChangeConnections().InsertSrcAt(to, entry.Plug, entry.Type);
 }
 
 bool KPlug::SwapSrc(int first, int second) {
@@ -474,54 +667,29 @@ bool KPlug::SwapSrc(int first, int second) {
     return true;
 }
 
-// Sub-plugs. Their lists are subsequences of their owner's, in the same order.
-
-int KPlug::FindIndexFromOwnerPlugIndex(kConnectionSide side, KPlug* owner, int ownerIndex) {
-    if (ownerIndex < 0)
-        return -1;
-
-    // From the end, where most changes happen.
-    int index = mConnections.GetCount(side);
-    for (int i = owner->mConnections.GetCount(side) - 1; i >= ownerIndex && index > 0; --i) {
-        if (owner->mConnections.GetPlug(side, i) == mConnections.GetPlug(side, index - 1))
-            --index;
-    }
-    return index;
-}
-
-bool KPlug::HasOwnerEntry(kConnectionSide side, KPlug* owner, int ownerIndex) {
-    KPlug* entry = owner->GetEntryAt(side, ownerIndex);
-    return entry && GetEntryAt(side, FindIndexFromOwnerPlugIndex(side, owner, ownerIndex)) == entry;
-}
-
-int KPlug::FindSrcIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex) {
-    return FindIndexFromOwnerPlugIndex(kSrcSide, owner, ownerIndex);
-}
-
-int KPlug::FindDstIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex) {
-    return FindIndexFromOwnerPlugIndex(kDstSide, owner, ownerIndex);
-}
+// Keeping sub-plugs.
 
 void KPlug::SubPlugAdd(KPlug* subPlug) {
-    if (!mSubPlugs)
-        mSubPlugs = new KArrayTemplate<KPlug*>(4);
-    mSubPlugs->Add(subPlug);
+    auto*& subPlugs = ChangeExtras().SubPlugs;
+    if (!subPlugs)
+        subPlugs = new KArrayTemplate<KPlug*>(4);
+    subPlugs->Add(subPlug);
     SubPlugFill(subPlug);
 }
 
 void KPlug::SubPlugRemove(KPlug* subPlug) {
     // Without its owner a view would not hear when a plug that it shows is gone.
-    if (mSubPlugs && mSubPlugs->RemoveIt(subPlug))
-        subPlug->mConnections.Clear();
+    if (mExtras->SubPlugs && mExtras->SubPlugs->RemoveIt(subPlug) && subPlug->HasExtras())
+        subPlug->ChangeConnections().Clear();
 }
 
 void KPlug::SubPlugFill(KPlug* subPlug) {
     for (const kConnectionSide side : {kSrcSide, kDstSide}) {
-        for (int i = 0; i < mConnections.GetCount(side); ++i) {
-            KPlug* plug = mConnections.GetPlug(side, i);
+        for (int i = 0; i < GetConnections().GetCount(side); ++i) {
+            KPlug* plug = GetConnections().GetPlug(side, i);
             if (subPlug->Accepts(side, plug))
-                subPlug->mConnections.InsertAt(side, subPlug->mConnections.GetCount(side), plug,
-                                               mConnections.GetType(side, i));
+                subPlug->ChangeConnections().InsertAt(side, subPlug->GetConnections().GetCount(side), plug,
+                                                      GetConnections().GetType(side, i));
         }
     }
 }
@@ -531,9 +699,9 @@ KPlug* KPlug::SubPlugFind(KPlugFilter* filter) {
         return this;
 
     // A view that somebody else made may be restricted to one side.
-    for (int i = mSubPlugs ? mSubPlugs->GetCount() - 1 : -1; i >= 0; --i) {
-        KPlug* subPlug = (*mSubPlugs)[i];
-        if (subPlug->HasPlugFlags(kOwnedSubPlug) && filter->IsEqual(subPlug->mFilter))
+    for (int i = GetSubPlugCount() - 1; i >= 0; --i) {
+        KPlug* subPlug = GetSubPlug(i);
+        if (subPlug->HasPlugFlags(kOwnedSubPlug) && filter->IsEqual(subPlug->mExtras->Filter))
             return subPlug;
     }
     return nullptr;
@@ -545,7 +713,7 @@ KPlug* KPlug::SubPlugGetOrCreate(KPlugFilter* filter) {
 
     KPlug* subPlug = SubPlugInstanciate(filter);
     ConnectOwnedPlug(subPlug);
-    subPlug->mFilter = filter;
+    subPlug->ChangeExtras().Filter = filter;
     if (!subPlug->HasPlugFlags(kSubPlug)) {
         subPlug->ModifyPlugFlags(kSubPlug, true);
         SubPlugAdd(subPlug);
@@ -554,11 +722,16 @@ KPlug* KPlug::SubPlugGetOrCreate(KPlugFilter* filter) {
     return subPlug;
 }
 
-KPlug* KPlug::OfClass(int classId) { return SubPlugGetOrCreate(KPlug_GetFilter(classId)); }
+KPlug* KPlug::OfClass(int classId) {
+    // No plug is of a class that does not exist.
+    static constinit KPlugFilter noClassFilter(K_CLASS_NONE);
+    KPlugFilter* filter = KPlug_GetFilter(classId);
+    return SubPlugGetOrCreate(filter ? filter : &noClassFilter);
+}
 
 void KPlug::SubPlugRemoveAll() {
-    while (mSubPlugs && mSubPlugs->GetCount() > 0) {
-        KPlug* subPlug = mSubPlugs->GetLast();
+    while (GetSubPlugCount() > 0) {
+        KPlug* subPlug = mExtras->SubPlugs->GetLast();
         SubPlugRemove(subPlug);
         if (subPlug->HasPlugFlags(kOwnedSubPlug)) {
             subPlug->ModifyPlugFlags(kDestructed, true);
@@ -586,7 +759,8 @@ void KPlug::SetFilter(KPlugFilter* filter, kType type) {
     if (!watch.IsAlive())
         return;
 
-    mFilter = filter;
+    if (GetFilter() != filter)
+        ChangeExtras().Filter = filter;
     ModifyPlugFlags(kSubPlug, isSubPlug);
     if (isSubPlug && mOwner)
         mOwner->SubPlugAdd(this);

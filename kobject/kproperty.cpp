@@ -24,35 +24,38 @@ constinit const char* const kPropertyTypeNames[kPropertyTypeCount + 1] = {
 
 // The description.
 
-KPropertyInfo::~KPropertyInfo() {
-    ReleaseName();
-    OzaSdkFree(mLabel);
+KPropertyInfo::KPropertyInfo(const KPropertyDescription& other) : KPropertyDescription(other) {
+    ModifyFlag(kAllocatedName, false);
+    if (other.GetFlag(kAllocatedName))
+        SetAllocatedName(other.Name);
+    Label = nullptr;
+    SetAllocatedLabel(other.Label);
+    EnumStringList = nullptr;
+    WorldIdentifier = -1;
 }
 
-KPropertyInfo::KPropertyInfo(const KPropertyInfo& other)
-    : DataType(other.DataType), Getter(other.Getter), Setter(other.Setter), Min(other.Min), Max(other.Max),
-      Type(other.Type), mFlags(other.mFlags & ~kAllocatedName), mAsStringFunc(other.mAsStringFunc) {
-    SetAllocatedName(other.mName);
-    SetAllocatedLabel(other.mLabel);
+KPropertyInfo::~KPropertyInfo() {
+    ReleaseName();
+    OzaSdkFree(const_cast<char*>(Label));
 }
 
 void KPropertyInfo::ReleaseName() {
     if (GetFlag(kAllocatedName))
-        OzaSdkFree(const_cast<char*>(mName));
+        OzaSdkFree(const_cast<char*>(Name));
     ModifyFlag(kAllocatedName, false);
-    mName = "";
+    Name = "";
 }
 
 void KPropertyInfo::SetName(const char* name) {
-    if (name == mName)
+    if (name == Name)
         return;
     ReleaseName();
-    mName = name;
+    Name = name;
 }
 
 void KPropertyInfo::SetAllocatedName(const char* name) {
     // The new name may be the old one's text.
-    const char* previous = GetFlag(kAllocatedName) ? mName : nullptr;
+    const char* previous = GetFlag(kAllocatedName) ? Name : nullptr;
     CopyPropertyNameFiltred(name);
     ModifyFlag(kAllocatedName, true);
     OzaSdkFree(const_cast<char*>(previous));
@@ -71,7 +74,7 @@ void KPropertyInfo::CopyPropertyNameFiltred(const char* name) {
     char* copy = CopyText(name);
     *std::remove_if(copy, copy + std::strlen(copy), [](char c) { return !PropertyNameCharIsValid(c); }) =
         '\0';
-    mName = copy;
+    Name = copy;
 }
 
 KString KPropertyInfo::GetFilteredName(const char* name) {
@@ -82,12 +85,12 @@ KString KPropertyInfo::GetFilteredName(const char* name) {
 
 void KPropertyInfo::SetAllocatedLabel(const char* label) {
     char* copy = label && *label ? CopyText(label) : nullptr;
-    OzaSdkFree(mLabel);
-    mLabel = copy;
+    OzaSdkFree(const_cast<char*>(Label));
+    Label = copy;
 }
 
 void KPropertyInfo::SetAsStringFunc(KPropertyAsStringFunc function) {
-    mAsStringFunc = function;
+    AsStringFunc = function;
     ModifyFlag(kHasAsStringFunc, function != nullptr);
 }
 
@@ -95,46 +98,72 @@ void KPropertyInfo::SetAsStringFunc(KPropertyAsStringFunc function) {
 
 KProperty::~KProperty() {
     DestructOnce();
-    ReleaseEnumStringList();
+    ReleaseInfo();
 }
 
 void KProperty::Destruct() {
-    // A property that goes before its object must not stay on the object's list.
-    if (mListedIn)
-        mListedIn->PropertyRemoveFromList(this);
-    if (mInfo.WorldIdentifier >= 0)
+    // A property that goes before its object must not stay on the object's list, nor come back to one.
+    ModifyPlugFlags(kDestructed, true);
+    if (GetListingObject())
+        GetListingObject()->PropertyRemoveFromList(this);
+    if (mInfo->WorldIdentifier >= 0)
         KWorld::PropertyEnds(this);
-    KPlug::Destruct();
+
+    // Most properties go with their object, and nobody is left who could hear of it.
+    if (GetOwnerPlug() || HasExtras())
+        KPlug::Destruct();
 }
 
-void KProperty::ReleaseEnumStringList() {
-    delete mInfo.EnumStringList;
-    mInfo.EnumStringList = nullptr;
+KPropertyInfo* KProperty::ChangePropertyInfo() {
+    if (!mInfo->GetFlag(KPropertyInfo::kNotShared)) {
+        auto* info = new KPropertyInfo(*mInfo);
+        info->ModifyFlag(KPropertyInfo::kNotShared, true);
+        mInfo = info;
+    }
+    return static_cast<KPropertyInfo*>(const_cast<KPropertyDescription*>(mInfo));
 }
 
-void KProperty::SetPropertyInfo(const char* name, KObject* owner, KPropertyAccessor getter,
-                                KPropertyAccessor setter) {
+void KProperty::ReleaseInfo() {
+    if (!mInfo->GetFlag(KPropertyInfo::kNotShared))
+        return;
+    delete mInfo->EnumStringList;
+    delete static_cast<const KPropertyInfo*>(mInfo);
+    mInfo = &kUndescribed;
+}
+
+void KProperty::SetPropertyInfo(const char* name, KObject* owner, KPropertyGetFunction getter,
+                                KPropertySetFunction setter) {
+    // Its object's class has it as a member.
+    ModifyPlugFlags(kDeletable, false);
     owner->ConnectOwnedPlug(this);
-    SetPropertyInfo(name, mInfo.Type);
-    mInfo.Getter = getter;
-    mInfo.Setter = setter;
+    SetPropertyInfo(name, mInfo->Type);
+    ChangePropertyInfo()->Getter = getter;
+    ChangePropertyInfo()->Setter = setter;
+}
+
+void KProperty::SetPropertyInfo(const KPropertyDescription& description, KObject* owner) {
+    ModifyPlugFlags(kDeletable, false);
+    owner->ConnectOwnedPlug(this);
+    ReleaseInfo();
+    mInfo = &description;
 }
 
 void KProperty::SetPropertyInfo(const char* name, kPropertyType type) {
-    if (mListedIn)
-        mListedIn->ForgetPropertyIndex();
-    mInfo.SetName(name);
-    mInfo.Type = type;
+    if (GetListingObject())
+        GetListingObject()->ForgetPropertyIndex();
+    ChangePropertyInfo()->SetName(name);
+    ChangePropertyInfo()->Type = type;
 }
 
 void KProperty::InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
                                     KProperty* referenceSource, kPropertyFlag flags) {
-    mPropertyFlags = flags;
+    KPropertyInfo* info = ChangePropertyInfo();
+    info->PropertyFlags = flags;
     owner->ConnectOwnedPlug(this);
-    mInfo.SetAllocatedName(name);
-    mInfo.ModifyFlag(KPropertyInfo::kUserProperty, isUser);
-    mInfo.ModifyFlag(KPropertyInfo::kDynamic, true);
-    mInfo.DataType = dataType;
+    info->SetAllocatedName(name);
+    info->ModifyFlag(KPropertyInfo::kUserProperty, isUser);
+    info->ModifyFlag(KPropertyInfo::kDynamic, true);
+    info->DataType = dataType;
     if (!referenceSource)
         return;
 
@@ -198,25 +227,31 @@ KProperty* KProperty::CreateDynamicProperty(KObject* owner, const char* name, kP
 
     KProperty* property = nullptr;
     WithValueType(type, [&](auto* value) {
-        using Value = std::remove_pointer_t<decltype(value)>;
-        property = new KPropertyTemplate<Value>(owner, name, dataType, isUser, referenceSource, flags);
+        property = new KPropertyTemplate<std::remove_pointer_t<decltype(value)>>;
         return true;
     });
     if (!property)
         return nullptr;
+    property->SetPropertyType(type);
+    property->InitDynamicProperty(owner, name, dataType, isUser, referenceSource, flags);
 
-    // The owner may have ended when it heard of the reference.
-    if (!property->mListedIn) {
+    // Whoever hears of the property may end it, and its owner too.
+    KPlugWatch watch(property);
+    property->AddToOwnerList();
+    if (!watch.IsAlive())
+        return nullptr;
+    if (!property->GetListingObject()) {
         property->Destroy();
         return nullptr;
     }
-    property->SetPropertyType(type);
     return property;
 }
 
 KObject* KProperty::GetOwnerObject() const {
     return GetOwnerPlug() ? static_cast<KObject*>(GetOwnerPlug()->IQuery(kInterfaceKObject)) : nullptr;
 }
+
+KObject* KProperty::GetListingObject() const { return static_cast<KObject*>(GetListedIn()); }
 
 // Types.
 
@@ -238,11 +273,11 @@ bool KProperty::IsVector(kPropertyType type) {
 }
 
 KDataType* KProperty::GetPropertyDataType() const {
-    if (mInfo.DataType)
-        return mInfo.DataType;
+    if (mInfo->DataType)
+        return mInfo->DataType;
     const bool hasDefault =
-        mInfo.Type == kPropertyDouble || mInfo.Type == kPropertyTime || IsVector(mInfo.Type);
-    return hasDefault ? PropertyTypeToDataType(mInfo.Type) : nullptr;
+        mInfo->Type == kPropertyDouble || mInfo->Type == kPropertyTime || IsVector(mInfo->Type);
+    return hasDefault ? PropertyTypeToDataType(mInfo->Type) : nullptr;
 }
 
 kPropertyType DataTypeToPropertyType(KDataType* dataType) {
@@ -307,20 +342,21 @@ void KProperty::NotifyAttributesChanged() {
 }
 
 void KProperty::SetPropertyFlag(kPropertyFlag flags) {
-    mPropertyFlags = flags;
+    if (flags != GetPropertyFlag())
+        ChangePropertyInfo()->PropertyFlags = flags;
     NotifyAttributesChanged();
 }
 
 void KProperty::ModifyPropertyFlag(std::uint32_t flags, bool on) {
-    mPropertyFlags = on ? mPropertyFlags | flags : mPropertyFlags & ~flags;
-    NotifyAttributesChanged();
+    const std::uint32_t current = GetPropertyFlag();
+    SetPropertyFlag(static_cast<kPropertyFlag>(on ? current | flags : current & ~flags));
 }
 
 bool KProperty::SetPropertyMinMax(double min, double max) {
-    if (min == mInfo.Min && max == mInfo.Max)
+    if (min == mInfo->Min && max == mInfo->Max)
         return true;
-    mInfo.Min = min;
-    mInfo.Max = max;
+    ChangePropertyInfo()->Min = min;
+    ChangePropertyInfo()->Max = max;
     NotifyAttributesChanged();
     return true;
 }
@@ -332,10 +368,8 @@ void KProperty::NotifyEnumStringListChanged() { NotifyAttributesChanged(); }
 KProperty* KProperty::GetRefProperty() {
     if (!IsReferenceProperty())
         return this;
-    for (int i = 0; i < GetSrcCount(); ++i) {
-        if (GetSrc(i)->Is(ClassId))
-            return static_cast<KProperty*>(GetSrc(i));
-    }
+    for (KProperty* source : GetSources<KProperty>())
+        return source;
     return nullptr;
 }
 
@@ -357,20 +391,20 @@ KProperty* KProperty::ClonePropertyTo(KObject* object) {
     for (int i = 0; object->FindPropertyByName(name); ++i)
         name = name + " " + KString(i);
 
-    const kPropertyType type = mInfo.Type == kPropertyCharptr ? kPropertyString : mInfo.Type;
+    const kPropertyType type = mInfo->Type == kPropertyCharptr ? kPropertyString : mInfo->Type;
     KPlugWatch watch(this);
     KProperty* clone = CreateDynamicProperty(object, name, type, nullptr, IsUserProperty(), referred);
     if (clone && watch.IsAlive())
-        clone->SetPropertyMinMax(mInfo.Min, mInfo.Max);
+        clone->SetPropertyMinMax(mInfo->Min, mInfo->Max);
     return clone;
 }
 
 void KProperty::CopyConnectionsFrom(KProperty*) {}
 
 void KProperty::CopyPropertyValueFrom(KProperty* source) {
-    if (!source || source == this || source->mInfo.Type != mInfo.Type)
+    if (!source || source == this || source->mInfo->Type != mInfo->Type)
         return;
-    WithValueType(mInfo.Type, [&](auto* pointer) {
+    WithValueType(mInfo->Type, [&](auto* pointer) {
         auto value = KPropertyTraits<std::remove_pointer_t<decltype(pointer)>>::GetDefault();
         source->GetData(&value);
         SetData(&value);

@@ -49,17 +49,25 @@ enum kPropertyFlag : std::uint32_t {
     kPropertyFlagReadOnly = 0x20,
 };
 
-/// A member operation of a property's owner, kept without its signature. Only the typed property that it was
-/// bound to calls it, through exactly the signature that it came with.
-using KPropertyAccessor = void (KPlug::*)();
+/// Reads a value from the property's owner, or gives it one. The pointer designates a variable of the
+/// property's value type.
+using KPropertyGetFunction = void (*)(KPlug& owner, void* value);
+using KPropertySetFunction = void (*)(KPlug& owner, const void* value);
 
-/// The getter and setter of a class, in the form in which a property keeps them. A getter returns the value
-/// and takes nothing; a setter takes the value and returns nothing.
-template <typename Owner, typename Value> KPropertyAccessor KPropertyGetter(Value (Owner::*getter)()) {
-    return std::bit_cast<KPropertyAccessor>(static_cast<Value (KPlug::*)()>(getter));
+/// The getter and setter of a class, in the form in which a property calls them:
+/// KPropertyGetter<&Class::Get>. A getter returns the value and takes nothing; a setter takes the value and
+/// returns nothing.
+template <auto Getter> void KPropertyGetter(KPlug& owner, void* value) {
+    const auto call = [&]<typename Owner, typename Value>(Value (Owner::*getter)()) {
+        *static_cast<Value*>(value) = (static_cast<Owner&>(owner).*getter)();
+    };
+    call(Getter);
 }
-template <typename Owner, typename Value> KPropertyAccessor KPropertySetter(void (Owner::*setter)(Value)) {
-    return std::bit_cast<KPropertyAccessor>(static_cast<void (KPlug::*)(Value)>(setter));
+template <auto Setter> void KPropertySetter(KPlug& owner, const void* value) {
+    const auto call = [&]<typename Owner, typename Value>(void (Owner::*setter)(Value)) {
+        (static_cast<Owner&>(owner).*setter)(*static_cast<const Value*>(value));
+    };
+    call(Setter);
 }
 
 /// Gives the owner's text of an enumeration value, or null for a value it does not know.
@@ -73,11 +81,9 @@ template <auto Function> const char* KPropertyAsString(KPlug& owner, int value) 
     return call(Function);
 }
 
-/// The description that every property embeds. It changes silently; the property's own operations notify.
-class KPropertyInfo {
-public:
-    K_SDK_ALLOCATED
-
+/// What there is to say about a property besides its value. All objects of a class share the descriptions
+/// that stand in the table of the class.
+struct KPropertyDescription {
     enum kFlags : std::uint32_t {
         kDynamic = 0x001,
         kAnimatable = 0x002,
@@ -89,18 +95,47 @@ public:
         kTemporary = 0x080,
         kNoAutomaticRename = 0x100,
         kHasAsStringFunc = 0x200,
+        /// The property has a description of its own.
+        kNotShared = 0x400,
     };
 
+    bool GetFlag(std::uint32_t flags) const { return (Flags & flags) != 0; }
+    const char* GetName() const { return Name; }
+    const char* GetLabel() const { return Label; }
+    KPropertyAsStringFunc GetAsStringFunc() const { return AsStringFunc; }
+
+    const char* Name = "";
+    kPropertyType Type = kPropertyUnknown;
+    std::uint32_t Flags = 0;
+    std::uint32_t PropertyFlags = 0;
+    KPropertyGetFunction Getter = nullptr;
+    KPropertySetFunction Setter = nullptr;
+    KPropertyAsStringFunc AsStringFunc = nullptr;
+    KDataType* DataType = nullptr;
+    double Min = 0.0;
+    double Max = 100.0;
+    const char* Label = nullptr;
+    /// The enumeration texts of a property without text function. Released by the property that owns them.
+    KStringList* EnumStringList = nullptr;
+    /// Written by the world in which the property is registered; -1 otherwise.
+    std::int16_t WorldIdentifier = -1;
+};
+
+/// A description that can be changed, and owns its label and, when it was allocated, its name. It changes
+/// silently; the property's own operations notify.
+class KPropertyInfo : public KPropertyDescription {
+public:
+    K_SDK_ALLOCATED
+
     KPropertyInfo() = default;
+    /// Has texts of its own where the other one has, no enumeration texts, and is in no world.
+    explicit KPropertyInfo(const KPropertyDescription& other);
     ~KPropertyInfo();
-    /// A copy has its own name and label, and no enumeration texts.
-    KPropertyInfo(const KPropertyInfo& other);
+    KPropertyInfo(const KPropertyInfo&) = delete;
     KPropertyInfo& operator=(const KPropertyInfo&) = delete;
 
-    void ModifyFlag(std::uint32_t flags, bool on) { mFlags = on ? mFlags | flags : mFlags & ~flags; }
-    bool GetFlag(std::uint32_t flags) const { return (mFlags & flags) != 0; }
+    void ModifyFlag(std::uint32_t flags, bool on) { Flags = on ? Flags | flags : Flags & ~flags; }
 
-    const char* GetName() const { return mName; }
     /// Keeps the caller's text, which has to outlive the property.
     void SetName(const char* name);
     /// Keeps a copy without double quotes, which no stored name may hold. A property that already stands in
@@ -111,34 +146,15 @@ public:
     static bool PropertyNameCharIsValid(char c) { return c != '"'; }
     static KString GetFilteredName(const char* name);
 
-    const char* GetLabel() const { return mLabel; }
     /// Keeps a copy; null or empty for none.
     void SetAllocatedLabel(const char* label);
 
     /// The owner's operation that turns an enumeration value into text, as
     /// KPropertyAsString<&Owner::Operation> gives it; null removes it.
     void SetAsStringFunc(KPropertyAsStringFunc function);
-    KPropertyAsStringFunc GetAsStringFunc() const { return mAsStringFunc; }
-
-    KDataType* DataType = nullptr;
-    KPropertyAccessor Getter = nullptr;
-    KPropertyAccessor Setter = nullptr;
-    double Min = 0.0;
-    double Max = 100.0;
-    kPropertyType Type = kPropertyUnknown;
-    /// Written by the world in which the property is registered; -1 otherwise.
-    std::int16_t WorldIdentifier = -1;
-
-    /// The enumeration texts of a property without text function. Released by the property that owns them.
-    KStringList* EnumStringList = nullptr;
 
 private:
     void ReleaseName();
-
-    std::uint32_t mFlags = 0;
-    const char* mName = "";
-    char* mLabel = nullptr;
-    KPropertyAsStringFunc mAsStringFunc = nullptr;
 };
 
 /// One named, typed and possibly animatable value of an object.
@@ -153,7 +169,7 @@ class KProperty : public KPlug {
 public:
     static constexpr const char* ClassName = "KProperty";
 
-    KProperty() = default;
+    KProperty() : KProperty(kUndescribed) {}
     ~KProperty() override;
     void Destruct() override;
 
@@ -161,8 +177,10 @@ public:
 
     /// Binds a static property to its owner, which then lists it with PropertyAddToList. The name is not
     /// copied.
-    void SetPropertyInfo(const char* name, KObject* owner, KPropertyAccessor getter = nullptr,
-                         KPropertyAccessor setter = nullptr);
+    void SetPropertyInfo(const char* name, KObject* owner, KPropertyGetFunction getter = nullptr,
+                         KPropertySetFunction setter = nullptr);
+    /// The same with a description that outlives the property, which shares it until it changes.
+    void SetPropertyInfo(const KPropertyDescription& description, KObject* owner);
     void SetPropertyInfo(const char* name, kPropertyType type);
     /// Binds a dynamic property to its owner, all but its type and its place in the owner's list.
     void InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
@@ -175,23 +193,30 @@ public:
 
     // Description.
 
-    KPropertyInfo* GetPropertyInfo() { return &mInfo; }
-    const KPropertyInfo* GetPropertyInfo() const { return &mInfo; }
-    const char* GetPropertyName() const { return mInfo.GetName(); }
-    const char* GetPropertyLabel() const { return mInfo.GetLabel(); }
-    void SetPropertyLabel(const char* label) { mInfo.SetAllocatedLabel(label); }
+    const KPropertyDescription* GetPropertyInfo() const { return mInfo; }
+    /// Gives the property a description of its own, which takes memory: only for a change.
+    KPropertyInfo* ChangePropertyInfo();
+    const char* GetPropertyName() const { return mInfo->GetName(); }
+    const char* GetPropertyLabel() const { return mInfo->GetLabel(); }
+    void SetPropertyLabel(const char* label) { ChangePropertyInfo()->SetAllocatedLabel(label); }
     /// The object that owns the property; null without owner.
     KObject* GetOwnerObject() const;
 
-    void SetPropertyType(kPropertyType type) { mInfo.Type = type; }
-    kPropertyType GetPropertyType() const { return mInfo.Type; }
-    const char* GetPropertyTypeName() const { return kPropertyTypeNames[mInfo.Type]; }
+    void SetPropertyType(kPropertyType type) {
+        if (type != mInfo->Type)
+            ChangePropertyInfo()->Type = type;
+    }
+    kPropertyType GetPropertyType() const { return mInfo->Type; }
+    const char* GetPropertyTypeName() const { return kPropertyTypeNames[mInfo->Type]; }
     static kPropertyType GetPropertyTypeFromTypeName(const char* name);
-    void SetPropertyDataType(KDataType* dataType) { mInfo.DataType = dataType; }
+    void SetPropertyDataType(KDataType* dataType) {
+        if (dataType != mInfo->DataType)
+            ChangePropertyInfo()->DataType = dataType;
+    }
     /// The stored data type, or the default one of the property's type.
     KDataType* GetPropertyDataType() const;
 
-    bool GetFlag(std::uint32_t flags) const { return mInfo.GetFlag(flags); }
+    bool GetFlag(std::uint32_t flags) const { return mInfo->GetFlag(flags); }
     bool IsDynamic() const { return GetFlag(KPropertyInfo::kDynamic); }
     bool IsAnimatable() const { return GetFlag(KPropertyInfo::kAnimatable); }
     bool IsPropertyList() const { return GetFlag(KPropertyInfo::kPropertyList); }
@@ -199,16 +224,16 @@ public:
     bool IsUserProperty() const { return GetFlag(KPropertyInfo::kUserProperty); }
     bool IsTemporary() const { return GetFlag(KPropertyInfo::kTemporary); }
     bool IsNoAutomaticRename() const { return GetFlag(KPropertyInfo::kNoAutomaticRename); }
-    bool IsReferenceProperty() const { return mInfo.Type == kPropertyReference; }
+    bool IsReferenceProperty() const { return mInfo->Type == kPropertyReference; }
     static bool IsNumeric(kPropertyType type);
     static bool IsVector(kPropertyType type);
-    bool IsNumeric() const { return IsNumeric(mInfo.Type); }
-    bool IsVector() const { return IsVector(mInfo.Type); }
+    bool IsNumeric() const { return IsNumeric(mInfo->Type); }
+    bool IsVector() const { return IsVector(mInfo->Type); }
 
     // Flags and range. The range is kept, not enforced. Changes are announced to the owner.
 
-    kPropertyFlag GetPropertyFlag() const { return static_cast<kPropertyFlag>(mPropertyFlags); }
-    bool GetPropertyFlag(std::uint32_t flags) const { return (mPropertyFlags & flags) != 0; }
+    kPropertyFlag GetPropertyFlag() const { return static_cast<kPropertyFlag>(mInfo->PropertyFlags); }
+    bool GetPropertyFlag(std::uint32_t flags) const { return (mInfo->PropertyFlags & flags) != 0; }
     void SetPropertyFlag(kPropertyFlag flags);
     void ModifyPropertyFlag(std::uint32_t flags, bool on);
     bool IsReadOnly() const { return GetPropertyFlag(kPropertyFlagReadOnly); }
@@ -217,10 +242,10 @@ public:
     void SetEnable(bool enable) { ModifyPropertyFlag(kPropertyFlagDisabled, !enable); }
     bool IsAnimated() const { return GetPropertyFlag(kPropertyFlagAnimated); }
     bool SetPropertyMinMax(double min, double max);
-    bool SetPropertyMin(double min) { return min == mInfo.Min || SetPropertyMinMax(min, mInfo.Max); }
-    bool SetPropertyMax(double max) { return max == mInfo.Max || SetPropertyMinMax(mInfo.Min, max); }
-    double GetPropertyMin() const { return mInfo.Min; }
-    double GetPropertyMax() const { return mInfo.Max; }
+    bool SetPropertyMin(double min) { return min == mInfo->Min || SetPropertyMinMax(min, mInfo->Max); }
+    bool SetPropertyMax(double max) { return max == mInfo->Max || SetPropertyMinMax(mInfo->Min, max); }
+    double GetPropertyMin() const { return mInfo->Min; }
+    double GetPropertyMax() const { return mInfo->Max; }
 
     // Value. The pointers designate a variable of the property's own value type.
 
@@ -269,20 +294,23 @@ public:
     virtual void CopyAnimationFrom(KProperty* source);
 
 protected:
+    /// The description has to outlive the property, which shares it until it changes.
+    explicit KProperty(const KPropertyDescription& description) : mInfo(&description) {}
     void AddToOwnerList();
 
 private:
     friend class KObject;
 
+    /// The object whose list the property stands in, which need not be its owner.
+    KObject* GetListingObject() const;
     bool IsStoredInDoubles() const;
     void NotifyAttributesChanged();
-    void ReleaseEnumStringList();
+    void ReleaseInfo();
     template <typename T> T Read(T value);
 
-    KPropertyInfo mInfo;
-    std::uint32_t mPropertyFlags = 0;
-    /// The object whose list the property stands in; written by that object.
-    KObject* mListedIn = nullptr;
+    static constexpr KPropertyDescription kUndescribed{};
+
+    const KPropertyDescription* mInfo;
 };
 
 /// 0 for a data type that no property type stands for, null for a property type without data type.

@@ -24,14 +24,17 @@ bool KPropertyObjectList_Abstract::AreEqual(KPropertyObjectList_Abstract& a,
 
 void KPropertyObjectList_Abstract::CopyPropertyList(KPropertyObjectList_Abstract& destination,
                                                     KPropertyObjectList_Abstract& source) {
-    if (&destination == &source || !destination.BeginChange())
+    KPlugWatch watch(&destination, &source);
+    if (&destination == &source || !destination.BeginChange() || !watch.IsAlive())
         return;
     destination.Clear();
-    CopyContentSpec(destination, source);
-    const int count = source.GetCount();
-    for (int i = 0; i < count; ++i)
+    if (watch.IsAlive())
+        CopyContentSpec(destination, source);
+    const int count = watch.IsAlive() ? source.GetCount() : 0;
+    for (int i = 0; watch.IsAlive() && i < count; ++i)
         destination.Add(source.GetAt(i));
-    destination.EndChange();
+    if (watch.IsAlive())
+        destination.EndChange();
 }
 
 void KPropertyObjectList_Abstract::CopyContentSpec(KPropertyObjectList_Abstract& destination,
@@ -50,12 +53,21 @@ KPropertyObjectList* KPropertyObjectList::Create(KObject* owner, const char* nam
     list->SetFilter(list->GetFilter(), plugType);
     list->SetDirection(direction);
     list->SetPropertyType(kPropertyObject);
+
+    // Whoever hears of the list may end it, and its owner too.
+    KPlugWatch watch(list);
     list->AddToOwnerList();
+    if (!watch.IsAlive())
+        return nullptr;
+    if (!list->GetListedIn()) {
+        list->Destroy();
+        return nullptr;
+    }
     return list;
 }
 
 void KPropertyObjectList::Init(KPropertyInfo*) {
-    GetPropertyInfo()->ModifyFlag(KPropertyInfo::kPropertyList | KPropertyInfo::kPropertyObjectList, true);
+    ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kPropertyList | KPropertyInfo::kPropertyObjectList, true);
 }
 
 int KPropertyObjectList::GetCount() { return IsOnSrcSide() ? GetSrcCount() : GetDstCount(); }

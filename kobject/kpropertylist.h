@@ -9,18 +9,26 @@ namespace ozaplugins_200602_KBaselib {
 /// of list; object lists have an interface of their own.
 class KPropertyList : public KProperty {
 public:
-    KPropertyList() { GetPropertyInfo()->ModifyFlag(KPropertyInfo::kPropertyList, true); }
+    KPropertyList() : KPropertyList(kDescription) {}
 
     virtual void GetListData(int index, void* data);
     virtual void SetListData(int index, const void* data);
     virtual void ClearListData();
     virtual bool BeginChangeListData();
     virtual void EndChangeListData();
+
+protected:
+    explicit KPropertyList(const KPropertyDescription& description) : KProperty(description) {}
+
+private:
+    static constexpr KPropertyDescription kDescription{.Flags = KPropertyInfo::kPropertyList};
 };
 
 /// What every list of objects can do.
 class KPropertyObjectList_Abstract : public KPropertyList {
 public:
+    KPropertyObjectList_Abstract() = default;
+
     virtual int GetCount() = 0;
     /// Null for an entry that is no object.
     virtual KObject* GetAt(int index) = 0;
@@ -44,6 +52,9 @@ public:
                                  KPropertyObjectList_Abstract& source);
     static void CopyContentSpec(KPropertyObjectList_Abstract& destination,
                                 KPropertyObjectList_Abstract& source);
+
+protected:
+    using KPropertyList::KPropertyList;
 };
 
 /// A list of objects that are connected to the property itself: its sources, or its destinations when it
@@ -53,7 +64,7 @@ class KPropertyObjectList : public KPropertyObjectList_Abstract {
 public:
     static constexpr const char* ClassName = "KPropertyObjectList";
 
-    KPropertyObjectList() { Init(nullptr); }
+    KPropertyObjectList() : KPropertyObjectList_Abstract(kDescription) {}
     /// A dynamic list in the owner's property list, which owns it.
     static KPropertyObjectList* Create(KObject* owner, const char* name, KPlug::kType plugType, int classId,
                                        int contentValue, KPlug::kDirection direction, kPropertyFlag flags);
@@ -80,6 +91,9 @@ public:
                     kConnectionType type, KPlug* extra) override;
 
 private:
+    static constexpr KPropertyDescription kDescription{.Flags = KPropertyInfo::kPropertyList |
+                                                                KPropertyInfo::kPropertyObjectList};
+
     bool IsOnSrcSide() const { return HasPlugFlags(kAcceptsSrc); }
 
     int mContentClassId = K_CLASS_ANY;

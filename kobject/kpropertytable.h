@@ -9,6 +9,7 @@
 #include <iterator>
 #include <span>
 #include <type_traits>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -29,15 +30,16 @@ namespace ozaplugins_200602_KBaselib {
 ///     };
 ///
 ///     KOzaCameraProperties::KOzaCameraProperties() { DeclareProperties(*this, kProperties); }
+///
+/// The properties of all objects share what the rows say, so a table has to outlive them.
 struct KPropertyRow {
-    const char* Name;
-    /// Binds the member and lists it; a row without member makes an animated property of the data type.
+    KPropertyDescription Info;
+    /// Makes the property of an owner and lists it.
     KProperty* (*Declare)(const KPropertyRow& row, KObject& owner);
-    /// The row's property in an object that has declared it.
+    /// The row's property in an owner that has declared it.
     KProperty* (*Find)(const KPropertyRow& row, KObject& owner);
+    /// Only for properties that are made with the object: those of the animated values.
     const char* DataTypeName = nullptr;
-    std::uint32_t InfoFlags = 0;
-    std::uint32_t PropertyFlags = 0;
 
     /// The initial value: a text, or the first InitialCount numbers; without both the value type decides.
     const char* InitialText = nullptr;
@@ -60,12 +62,20 @@ private:
 
 public:
     /// For names that are no identifiers.
-    constexpr KPropertyRow Named(const char* name) const { return With(&KPropertyRow::Name, name); }
+    constexpr KPropertyRow Named(const char* name) const {
+        KPropertyRow row = *this;
+        row.Info.Name = name;
+        return row;
+    }
     constexpr KPropertyRow Animatable() const {
-        return With(&KPropertyRow::InfoFlags, InfoFlags | KPropertyInfo::kAnimatable);
+        KPropertyRow row = *this;
+        row.Info.Flags |= KPropertyInfo::kAnimatable;
+        return row;
     }
     constexpr KPropertyRow WithFlags(std::uint32_t propertyFlags) const {
-        return With(&KPropertyRow::PropertyFlags, PropertyFlags | propertyFlags);
+        KPropertyRow row = *this;
+        row.Info.PropertyFlags |= propertyFlags;
+        return row;
     }
 
     /// As many numbers as the value has components; a time takes seconds.
@@ -97,44 +107,42 @@ public:
 /// The class that a member belongs to, in the type of the answer.
 template <typename Owner, typename Property> std::type_identity<Owner> KMemberOwner(Property Owner::*);
 
-/// A member with its accessors and, for an enumeration, its text function; null for those it does not have.
-template <auto Member, auto Getter, auto Setter, auto AsString>
-KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
-    using Owner = typename decltype(KMemberOwner(Member))::type;
-    auto& property = static_cast<Owner&>(owner).*Member;
-
-    // The property calls its accessors with exactly these signatures, so no others compile here.
-    using Value = typename std::remove_reference_t<decltype(property)>::ValueType;
-    Value (Owner::*getter)() = Getter;
-    void (Owner::*setter)(Value) = Setter;
-    property.SetPropertyInfo(row.Name, &owner, KPropertyGetter(getter), KPropertySetter(setter));
-    owner.PropertyAddToList(&property);
-    if constexpr (!std::is_null_pointer_v<decltype(AsString)>) {
-        property.SetPropertyType(kPropertyEnum);
-        property.GetPropertyInfo()->SetAsStringFunc(KPropertyAsString<AsString>);
-    }
-    return &property;
-}
-
 template <auto Member> KProperty* KFindMember(const KPropertyRow&, KObject& owner) {
     using Owner = typename decltype(KMemberOwner(Member))::type;
     return &(static_cast<Owner&>(owner).*Member);
 }
+KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner);
 
+/// A member with its accessors and, for an enumeration, its text function; null for those it does not have.
 template <auto Member, auto Getter, auto Setter, auto AsString = nullptr>
 constexpr KPropertyRow KMakeMemberRow(const char* name) {
-    return {name, KDeclareMember<Member, Getter, Setter, AsString>, KFindMember<Member>};
+    using Owner = typename decltype(KMemberOwner(Member))::type;
+    using Value = typename std::remove_reference_t<decltype(std::declval<Owner&>().*Member)>::ValueType;
+
+    // The property calls its accessors with exactly these signatures, so no others compile here.
+    [[maybe_unused]] constexpr Value (Owner::*getter)() = Getter;
+    [[maybe_unused]] constexpr void (Owner::*setter)(Value) = Setter;
+
+    KPropertyRow row{
+        {.Name = name, .Type = KPropertyTraits<Value>::kType}, KDeclareMember, KFindMember<Member>};
+    if constexpr (!std::is_null_pointer_v<decltype(Getter)>)
+        row.Info.Getter = KPropertyGetter<Getter>;
+    if constexpr (!std::is_null_pointer_v<decltype(Setter)>)
+        row.Info.Setter = KPropertySetter<Setter>;
+    if constexpr (!std::is_null_pointer_v<decltype(AsString)>) {
+        row.Info.Type = kPropertyEnum;
+        row.Info.AsStringFunc = KPropertyAsString<AsString>;
+        row.Info.Flags = KPropertyInfo::kHasAsStringFunc;
+    }
+    return row;
 }
 
-KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner, KPropertyObjectList& list);
+KProperty* KDeclareObjectList(const KPropertyRow& row, KObject& owner);
 
 template <auto Member> constexpr KPropertyRow KMakeObjectListRow(const char* name, int contentValue) {
-    KPropertyRow row{name,
-                     [](const KPropertyRow& row, KObject& owner) {
-                         using Owner = typename decltype(KMemberOwner(Member))::type;
-                         return KDeclareObjectList(row, owner, static_cast<Owner&>(owner).*Member);
-                     },
-                     KFindMember<Member>};
+    constexpr std::uint32_t flags = KPropertyInfo::kPropertyList | KPropertyInfo::kPropertyObjectList;
+    KPropertyRow row{
+        {.Name = name, .Type = kPropertyObject, .Flags = flags}, KDeclareObjectList, KFindMember<Member>};
     row.ContentValue = contentValue;
     return row;
 }
@@ -142,6 +150,12 @@ template <auto Member> constexpr KPropertyRow KMakeObjectListRow(const char* nam
 /// A dynamic property whose value is animated.
 KProperty* KDeclareAnimated(const KPropertyRow& row, KObject& owner);
 KProperty* KFindAnimated(const KPropertyRow& row, KObject& owner);
+constexpr KPropertyRow KMakeAnimatedRow(const char* name, const char* dataTypeName) {
+    return {{.Name = name, .Flags = KPropertyInfo::kAnimatable, .PropertyFlags = kPropertyFlagAnimated},
+            KDeclareAnimated,
+            KFindAnimated,
+            dataTypeName};
+}
 
 /// A member with accessors that read and write the value it keeps, and tell nobody.
 #define K_DECLARE_PROPERTY(Type, Name)                                                                       \
@@ -168,10 +182,8 @@ KProperty* KFindAnimated(const KPropertyRow& row, KObject& owner);
     ::ozaplugins_200602_KBaselib::KMakeObjectListRow<&Class::Name>(#Name, ContentValue)
 
 #define K_ANIMATED_PROPERTY(Name, DataTypeName)                                                              \
-    ::ozaplugins_200602_KBaselib::KPropertyRow {                                                             \
-        Name, ::ozaplugins_200602_KBaselib::KDeclareAnimated, ::ozaplugins_200602_KBaselib::KFindAnimated,   \
-            DataTypeName                                                                                     \
-    }
+    ::ozaplugins_200602_KBaselib::KMakeAnimatedRow(                                                          \
+        Name, ::ozaplugins_200602_KBaselib::KDataTypeName(DataTypeName))
 
 /// Declares the properties of one table, in its order, with their initial values.
 void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows);

@@ -104,14 +104,18 @@ template <typename T> class KPropertyTemplate : public KProperty {
 public:
     using ValueType = T;
 
-    KPropertyTemplate() { SetPropertyType(KPropertyTraits<T>::kType); }
+    KPropertyTemplate() : KProperty(kDescription) {}
 
     /// A dynamic property, listed with its owner.
     KPropertyTemplate(KObject* owner, const char* name, KDataType* dataType, bool isUser,
-                      KProperty* referenceSource, kPropertyFlag flags) {
+                      KProperty* referenceSource, kPropertyFlag flags)
+        : KProperty(kDescription) {
         InitDynamicProperty(owner, name, dataType, isUser, referenceSource, flags);
-        SetPropertyType(KPropertyTraits<T>::kType);
+
+        // Nobody may destroy what is still being made.
+        ModifyPlugFlags(kDeletable, false);
         AddToOwnerList();
+        ModifyPlugFlags(kDeletable, true);
     }
 
     /// Sets the type; the argument is not used.
@@ -138,9 +142,12 @@ public:
     }
     /// Copies the value, not the description; a target with a setter keeps the value as well.
     KPropertyTemplate& operator=(const KPropertyTemplate& other) {
+        KPlugWatch watch(this);
         const T value = other;
-        SetData(&value);
-        mStorage.Set(&value);
+        if (watch.IsAlive())
+            SetData(&value);
+        if (watch.IsAlive())
+            mStorage.Set(&value);
         return *this;
     }
 
@@ -154,13 +161,19 @@ public:
                  KWorldState* state = nullptr) override;
 
 private:
+    static constexpr KPropertyDescription kDescription{.Type = KPropertyTraits<T>::kType};
+
     KPropertyStorage<T> mStorage;
 };
 
 template <typename T> void KPropertyTemplate<T>::GetData(void* value, int, KEvaluateInfo*, KWorldState*) {
-    const KPropertyAccessor getter = GetPropertyInfo()->Getter;
+    const KPropertyGetFunction getter = GetPropertyInfo()->Getter;
     if (getter && GetOwnerPlug()) {
-        const T computed = (GetOwnerPlug()->*std::bit_cast<T (KPlug::*)()>(getter))();
+        KPlugWatch watch(this);
+        T computed = KPropertyTraits<T>::GetDefault();
+        getter(*GetOwnerPlug(), &computed);
+        if (!watch.IsAlive())
+            return KPropertyTraits<T>::Copy(value, &computed);
         mStorage.Set(&computed);
     }
     KPropertyTraits<T>::Copy(value, mStorage.Get());
@@ -173,11 +186,11 @@ void KPropertyTemplate<T>::SetData(const void* value, int, KEvaluateInfo*, KWorl
     if (!watch.IsAlive())
         return;
 
-    const KPropertyAccessor setter = GetPropertyInfo()->Setter;
+    const KPropertySetFunction setter = GetPropertyInfo()->Setter;
     if (setter && GetOwnerPlug()) {
         T copy = KPropertyTraits<T>::GetDefault();
         KPropertyTraits<T>::Copy(&copy, value);
-        (GetOwnerPlug()->*std::bit_cast<void (KPlug::*)(T)>(setter))(copy);
+        setter(*GetOwnerPlug(), &copy);
     } else {
         mStorage.Set(value);
     }

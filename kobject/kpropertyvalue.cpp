@@ -18,7 +18,7 @@ void KProperty::SetData(const void*, int, KEvaluateInfo*, KWorldState*) {}
 // Numbers.
 
 int KProperty::AsInteger() {
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyInt:
     case kPropertyEnum:
         return Read(0);
@@ -32,7 +32,7 @@ int KProperty::AsInteger() {
 
 bool KProperty::SetInteger(int value) {
     const bool flag = value != 0;
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyInt:
     case kPropertyEnum:
         SetData(&value);
@@ -47,7 +47,7 @@ bool KProperty::SetInteger(int value) {
 }
 
 double KProperty::AsDouble() {
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyFloat:
         return Read(0.0f);
     case kPropertyDouble:
@@ -59,7 +59,7 @@ double KProperty::AsDouble() {
 
 bool KProperty::SetDouble(double value) {
     const float narrowed = static_cast<float>(value);
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyFloat:
         SetData(&narrowed);
         return true;
@@ -73,7 +73,7 @@ bool KProperty::SetDouble(double value) {
 
 /// Only such a value can move as it is: a text or a pointer read from doubles would be a wild one.
 bool KProperty::IsStoredInDoubles() const {
-    return IsVector() || (IsAnimatable() && mInfo.Type == kPropertyTime);
+    return IsVector() || (IsAnimatable() && mInfo->Type == kPropertyTime);
 }
 
 bool KProperty::AsDoubleBuffer(double* buffer) {
@@ -115,7 +115,7 @@ KString MakeVectorText(const double* values, int count) {
 } // namespace
 
 KString KProperty::AsString() {
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyInt:
         return KString(AsInteger());
     case kPropertyBool:
@@ -142,9 +142,9 @@ KString KProperty::AsString() {
     case kPropertyVector3D:
     case kPropertyColorRGB:
     case kPropertyColorRGBA: {
-        double values[4] = {0.0, 0.0, 0.0, mInfo.Type == kPropertyColorRGBA ? 0.0 : 1.0};
+        double values[4] = {0.0, 0.0, 0.0, mInfo->Type == kPropertyColorRGBA ? 0.0 : 1.0};
         GetData(values);
-        return MakeVectorText(values, mInfo.Type == kPropertyVector3D ? 3 : 4);
+        return MakeVectorText(values, mInfo->Type == kPropertyVector3D ? 3 : 4);
     }
     default:
         return KString("?");
@@ -152,7 +152,7 @@ KString KProperty::AsString() {
 }
 
 bool KProperty::SetString(const char* text) {
-    switch (mInfo.Type) {
+    switch (mInfo->Type) {
     case kPropertyInt:
         return SetInteger(kTextToInt(text));
     case kPropertyBool: {
@@ -187,15 +187,15 @@ bool KProperty::SetString(const char* text) {
 // Enumerations.
 
 KStringList* KProperty::GetEnumStringList(bool create) {
-    if (!mInfo.EnumStringList && create)
-        mInfo.EnumStringList = new KStringList;
-    return mInfo.EnumStringList;
+    if (!mInfo->EnumStringList && create)
+        ChangePropertyInfo()->EnumStringList = new KStringList;
+    return mInfo->EnumStringList;
 }
 
 const char* KProperty::GetValueAsString(int value) {
-    if (!IsUserProperty() && mInfo.GetAsStringFunc())
-        return GetOwnerPlug() ? mInfo.GetAsStringFunc()(*GetOwnerPlug(), value) : nullptr;
-    KStringList* texts = mInfo.EnumStringList;
+    if (!IsUserProperty() && mInfo->GetAsStringFunc())
+        return GetOwnerPlug() ? mInfo->GetAsStringFunc()(*GetOwnerPlug(), value) : nullptr;
+    KStringList* texts = mInfo->EnumStringList;
     return texts && value >= 0 && value < texts->GetCount() ? texts->GetStringAt(value) : nullptr;
 }
 
@@ -210,9 +210,9 @@ void KProperty::SetPropertyName(const char* name, bool validate) {
     if (!PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), GetPropertyName(), 0) ||
         !watch.IsAlive())
         return;
-    mInfo.SetAllocatedName(newName);
-    if (mListedIn)
-        mListedIn->ForgetPropertyIndex();
+    ChangePropertyInfo()->SetAllocatedName(newName);
+    if (GetListingObject())
+        GetListingObject()->ForgetPropertyIndex();
     PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), GetPropertyName(), 0);
 }
 

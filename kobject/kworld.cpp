@@ -148,14 +148,16 @@ void KWorld::UnregisterObjectProperties(KObject* object) {
 }
 
 void KWorld::RegisterProperty(KProperty* property) {
-    std::int16_t& identifier = property->GetPropertyInfo()->WorldIdentifier;
+    std::int16_t& identifier = property->ChangePropertyInfo()->WorldIdentifier;
     if (identifier < 0 && mPropertyIdentifiers.GetFirstUnsetBit() <= std::numeric_limits<std::int16_t>::max())
         identifier = static_cast<std::int16_t>(Enter(mPropertyIdentifiers, mProperties, property));
 }
 
 void KWorld::UnregisterProperty(KProperty* property) {
-    if (Leave(mPropertyIdentifiers, mProperties, property->GetPropertyInfo()->WorldIdentifier, property))
-        property->GetPropertyInfo()->WorldIdentifier = -1;
+    // Most properties are in no world, and a description of their own would cost each of them memory.
+    const int identifier = property->GetPropertyInfo()->WorldIdentifier;
+    if (identifier >= 0 && Leave(mPropertyIdentifiers, mProperties, identifier, property))
+        property->ChangePropertyInfo()->WorldIdentifier = -1;
 }
 
 void KWorld::PropertyEnds(KProperty* property) {

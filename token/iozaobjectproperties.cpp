@@ -247,7 +247,7 @@ KProperty* PropertyFinder::Create(const PropertyEntry& entry) {
 
     // The class of the owner may declare the property later and takes this one over then.
     if (property && !entry.Has(kUser))
-        property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
+        property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
     return property;
 }
 

@@ -94,3 +94,18 @@ TEST(KFCurveAnalysis, TellsWhichSidesAreClamped) {
         EXPECT_EQ(right, entry.Right);
     }
 }
+
+TEST(KFCurveAnalysis, FindsThePeakOfAThrownBall) {
+    // Rounding makes a parabola a cubic that is nearly one.
+    for (const float start : {0.0f, 0.3f, 0.7f}) {
+        const auto getSlope = [](float seconds) { return 9.81f * (1.0f - seconds); };
+        const auto getHeight = [](float seconds) { return 7.0f + 9.81f * (seconds - seconds * seconds / 2); };
+        KFCurve curve;
+        AddKeys(curve,
+                {{start, getHeight(start), kCurveCubic, kTangeantUser, getSlope(start), getSlope(2.2f)},
+                 {2.2f, getHeight(2.2f), kCurveCubic, kTangeantUser}});
+        KTime peak, other;
+        EXPECT_EQ(curve.FindPeaks(0, peak, other), 1);
+        EXPECT_NEAR(peak.GetSecondDouble(), 1.0, 1e-5);
+    }
+}

@@ -23,12 +23,13 @@ TEST(ContinuousRotationTest, TakesTheAnglesClosestToTheReference) {
 }
 
 TEST(ContinuousRotationTest, RotationStaysTheSameInEveryOrder) {
-    for (int order = 0; order < 12; order += 2)
-        for (double second : {-270.0, -90.0, 40.0, 90.0, 270.0}) {
+    for (int order = 0; order < 12; ++order)
+        for (double second : {-270.0, -180.0, -90.0, 0.0, 40.0, 90.0, 180.0, 270.0}) {
             SCOPED_TRACE(testing::Message() << "order " << order << ", second angle " << second);
             KgeRVector rotation{30, 50, 70}, result;
             rotation[KmEulerAxis[order][1]] = second;
-            KVNGetContinuousRotation(result, rotation, KgeRVector{400, -100, 20}, KmEulerAxis[order]);
+            KVNGetContinuousRotation(result, rotation, KgeRVector{400, -100, 20}, KmEulerAxis[order],
+                                     order % 2 == 1);
 
             KgeRMatrix before, after;
             KKVRotationOrder(order).V2M(before, rotation);

@@ -103,3 +103,32 @@ TEST(KFCurveFilterUnroll, RefusesOtherNodes) {
     EXPECT_FALSE(filter.Apply(*node, true));
     EXPECT_EQ(GetKeyValues(*node, 2)[1], -170);
 }
+
+TEST(KFCurveFilterUnroll, ClosedJumpsLeaveNoTraceInTheTangents) {
+    const KFCurveNodeOwner node = CreateRotation({});
+    AddKeys(*node->Get(0)->FCurveGet(), {{0, 0}, {1.5, 0}, {4, 0}});
+    AddKeys(*node->Get(1)->FCurveGet(), {{0, 0}, {4, 0}});
+    KFCurve& z = *node->Get(2)->FCurveGet();
+    AddKeys(z, {{0, 130}, {1, 150}, {2, 170}, {3, -170}, {4, -150}});
+    EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
+    EXPECT_EQ(z.KeyGetCount(), 6);
+    for (double time = 0; time <= 4; time += 0.125)
+        EXPECT_NEAR(z.Evaluate(Seconds(time)), 130 + 20 * time, 1e-3) << time;
+}
+
+TEST(KFCurveFilterUnroll, MirroredAnglesHaveMirroredSlopes) {
+    // The same turn in both forms, with slopes of its own.
+    const KFCurveNodeOwner node = CreateRotation({});
+    for (const int axis : {0, 2})
+        AddKeys(*node->Get(axis)->FCurveGet(), {{0, 0}, {1, 180}, {2, 180}, {3, 180}});
+    KFCurve& y = *node->Get(1)->FCurveGet();
+    AddKeys(y, {{0, 10, kCurveCubic, kTangeantUser, 30, 0},
+                {1, 150, kCurveCubic, kTangeantUser, -20, 15},
+                {2, 140, kCurveCubic, kTangeantUser, 15, 5},
+                {3, 160, kCurveCubic, kTangeantUser, 5}});
+    KFCurve former;
+    former.CopyFrom(y);
+    EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
+    for (double time = 1; time <= 3; time += 0.125)
+        EXPECT_NEAR(y.Evaluate(Seconds(time)), 180 - former.Evaluate(Seconds(time)), 1e-3) << time;
+}

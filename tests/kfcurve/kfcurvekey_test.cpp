@@ -65,3 +65,36 @@ TEST(KFCurveKey, ScalesOnlySlopes) {
         EXPECT_EQ(key.GetDataFloat(eKFCurveNextLeftWord), mode & kTangeantUser ? 6.0f : 3.0f);
     }
 }
+
+TEST(KFCurveKey, HoldsItsOwnValueUnlessToldOtherwise) {
+    const auto getHeldValue = [](void (*edit)(KFCurve & curve)) {
+        KFCurve curve;
+        AddKeys(curve, {{0, 1}, {1, 2}, {2, 3}});
+        edit(curve);
+        return curve.Evaluate(Seconds(1.5));
+    };
+    EXPECT_EQ(getHeldValue([](KFCurve& curve) { curve.KeySet(1, Seconds(1), 2, kCurveConstant); }), 2);
+    EXPECT_EQ(getHeldValue([](KFCurve& curve) { curve.KeySetInterpolation(1, kCurveConstant); }), 2);
+    EXPECT_EQ(getHeldValue([](KFCurve& curve) {
+                  curve.KeyTangeantSetInterpolation(false, kCurveConstant);
+                  curve.KeyTangeantSetMode(false, kTangeantAuto);
+              }),
+              2);
+    EXPECT_EQ(getHeldValue([](KFCurve& curve) {
+                  curve.CandidateSet(Seconds(1.25), 2);
+                  curve.CandidateKey(nullptr, kCurveConstant);
+              }),
+              2);
+    EXPECT_EQ(
+        getHeldValue([](KFCurve& curve) { curve.KeySet(1, Seconds(1), 2, kCurveConstant, kConstantNext); }),
+        3);
+}
+
+TEST(KFCurveKey, BecomesSmoothWhenItHasHadNoTangents) {
+    KFCurveKey key;
+    for (const unsigned former : {kCurveLinear, kCurveConstant}) {
+        key.Set(KTime(0), 1, former, former == kCurveConstant ? kConstantNext : 0, 0, 0);
+        key.SetInterpolation(kCurveCubic);
+        EXPECT_EQ(key.GetTangeantMode(), kTangeantAuto);
+    }
+}

@@ -143,7 +143,7 @@ TEST(KFCurveSpans, ShiftsAndMirrorsAngles) {
     EXPECT_THAT(GetKeys(curve), ElementsAre(Pair(0, 30), Pair(1, 170), Pair(2, 170), Pair(3, 390)));
 
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 0.0f, 180.0f, true, true, true);
-    EXPECT_THAT(GetKeys(curve), ElementsAre(Pair(0, 30), Pair(1, 10), Pair(2, 10), Pair(3, -210)));
+    EXPECT_THAT(GetKeys(curve), ElementsAre(Pair(0, 30), Pair(1, -10), Pair(2, -10), Pair(3, -210)));
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), -2.0f);
 }
 

@@ -1,4 +1,4 @@
-#include "tests/kfcurve/curves.h"
+#include "tests/kfcurve/shapes.h"
 #include "tests/token/projectfolder.h"
 #include "token/koza.h"
 
@@ -77,15 +77,13 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Forms, KFCurveStorage, testing::Values(true, false),
                          [](const auto& info) { return info.param ? "Binary" : "ASCII"; });
 
-/// Adds keys of every kind side by side. Version five has no form for a broken auto key after a TCB key.
-void AddKeysOfAllKinds(KFCurve& curve, bool forVersionFive = false) {
+/// Adds keys of every kind side by side.
+void AddKeysOfAllKinds(KFCurve& curve) {
     const unsigned modes[] = {kTangeantAuto,      kTangeantAutoBreak, kTangeantUser,
                               kTangeantUserBreak, kTangeantTCB,       kTangeantAuto | kTangeantClamp};
     double seconds = -0.1;
     for (const unsigned mode : modes) {
         for (const unsigned next : modes) {
-            if (forVersionFive && (mode | next) == (kTangeantTCB | kTangeantAutoBreak))
-                continue;
             AddKeys(curve, {{seconds += 0.7, float(seconds), kCurveCubic, mode, 1.5f, -2.5f},
                             {seconds += 0.1, 0.1f, kCurveCubic, next, -20.25f, 20.25f}});
             if (mode != kTangeantTCB)
@@ -135,15 +133,24 @@ TEST_P(KFCurveStorage, KeepsKeysOfAllKinds) {
         ASSERT_EQ(read->Evaluate(Seconds(seconds)), source.Evaluate(Seconds(seconds))) << seconds;
 }
 
-TEST_P(KFCurveStorage, KeepsTheShapeInTheFormOfVersionFive) {
-    KFCurve source;
-    AddKeysOfAllKinds(source, true);
-    Write([&] { source.OzaStore(&mFile, false, false, true); });
-    ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
-    ASSERT_EQ(mCurve.KeyGetCount(), source.KeyGetCount());
-    const double end = source.KeyGetTime(source.KeyGetCount() - 1).GetSecondDouble();
-    for (double seconds = 0; seconds < end; seconds += 0.05)
-        EXPECT_NEAR(mCurve.Evaluate(Seconds(seconds)), source.Evaluate(Seconds(seconds)), 1e-3) << seconds;
+TEST_P(KFCurveStorage, ReadsTheSameCurveFromBothForms) {
+    std::mt19937 random(3);
+    std::vector<Shape> shapes;
+    Write([&] {
+        for (int round = 0; round < 60; ++round) {
+            KFCurve source;
+            AddRandomKeys(source, random, 2 + round % 7);
+            shapes.emplace_back(source);
+            for (const bool versionFive : {false, true})
+                source.OzaStore(&mFile, false, false, versionFive);
+        }
+    });
+    for (const Shape& shape : shapes) {
+        for (const bool versionFive : {false, true}) {
+            ASSERT_TRUE(mCurve.OzaRetrieve(&mFile));
+            ASSERT_LT(shape.GetDifference(mCurve), 1e-4) << &shape - shapes.data() << ' ' << versionFive;
+        }
+    }
 }
 
 TEST_P(KFCurveStorage, WritesWhatOtherReadersExpect) {
@@ -179,7 +186,7 @@ TEST_P(KFCurveStorage, WritesWhatOtherReadersExpect) {
                     {5, 6, kCurveCubic, kTangeantUser, 5, 7}});
     ExpectKeys(older, true, 4004, {times[0], 0.0, 'U', 'd', 2.0, 'n',      //
                                    times[1], 1.0, 'U', 's', 3.0, 0.0, 'n', //
-                                   times[2], 2.0, 'U', 'a',                //
+                                   times[2], 2.0, 'U', 's', 0.0, 1.0, 'n', // clamped
                                    times[3], 2.0, 'L',                     //
                                    times[4], 4.0, 'U', 'b', 2.0, 1.5, 'n', //
                                    times[5], 6.0, 'U', 's', 5.0, 7.0, 'n'});

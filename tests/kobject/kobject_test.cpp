@@ -211,7 +211,7 @@ TEST_F(ObjectTest, TemporaryPropertiesAreReusedAndUserPropertiesGiveWay) {
     bool created;
     KProperty* temporary = object.CreateDynamicProperty("p", kPropertyInt, nullptr, false, &created);
     EXPECT_TRUE(created);
-    temporary->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
+    temporary->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
     EXPECT_EQ(object.CreateDynamicProperty("p", kPropertyInt, nullptr, false, &created), temporary);
     EXPECT_FALSE(created || temporary->IsTemporary());
 
@@ -489,7 +489,7 @@ TEST_F(ObjectTest, AWorldGivesTheLowestFreeIdentifiers) {
     KWorld* world = KWorld::Create();
     KObject first, second, third;
     KProperty* property = first.CreatePropertyFromType("p", kPropertyInt);
-    property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kInWorld, true);
+    property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kInWorld, true);
     EXPECT_EQ(world->RegisterObject(&first), 0);
     EXPECT_EQ(world->RegisterObject(&second), 1);
     EXPECT_EQ(property->GetPropertyInfo()->WorldIdentifier, 0);
@@ -544,7 +544,7 @@ TEST(KBaseLib, ObjectsMayOutliveTheLibrary) {
     auto object = std::make_unique<KObject>();
     object->Construct(KWorld::GetCurrent());
     object->CreatePropertyFromType("p", kPropertyInt)
-        ->GetPropertyInfo()
+        ->ChangePropertyInfo()
         ->ModifyFlag(KPropertyInfo::kInWorld, true);
     KEntity entity;
     auto member = std::make_unique<KObject>("member", &entity);

@@ -188,7 +188,7 @@ TEST_F(PropertyTest, NumbersAreCutToTheTypeOfTheProperty) {
     EXPECT_FALSE(real->SetInteger(5));
 
     // Doubles go in and out of a buffer, whatever the property itself stores.
-    integer->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+    integer->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     double buffer[4] = {7.0, 0.0, 0.0, 0.0};
     EXPECT_TRUE(integer->SetDoubleBuffer(buffer));
     EXPECT_EQ(integer->AsInteger(), 7);

@@ -21,7 +21,7 @@ public:
              {kPropertyInt, kPropertyBool, kPropertyDouble, kPropertyEnum, kPropertyTime, kPropertyString,
               kPropertyVector3D, kPropertyColorRGB, kPropertyColorRGBA, kPropertyAction, kPropertyObject})
             CreatePropertyFromType(kPropertyTypeNames[type], type);
-        Path.SetPropertyInfo("Path", this, KPropertyGetter(&Clip::PathGet), KPropertySetter(&Clip::PathSet));
+        Path.SetPropertyInfo("Path", this, KPropertyGetter<&Clip::PathGet>, KPropertySetter<&Clip::PathSet>);
         PropertyAddToList(&Path);
         Hint.SetPropertyInfo("Hint", this);
         PropertyAddToList(&Hint);

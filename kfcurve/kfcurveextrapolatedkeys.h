@@ -1,0 +1,13 @@
+#pragma once
+
+#include "kfcurve/kfcurve.h"
+
+#include <memory>
+
+namespace ozaplugins_200602_KFCurve {
+
+/// A copy of a curve that has keys from start to stop for what its extrapolation shows there, where it shows
+/// more than an end value: repetitions, and kept slopes. Null when that takes more than kMaxSampleCount keys.
+std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime start, KTime stop);
+
+} // namespace ozaplugins_200602_KFCurve
