@@ -15,15 +15,14 @@ KProperty* KOzaPropertyHandler::CreatePropertyFromType(const char* name, kProper
     KProperty* property =
         KObject::CreatePropertyFromType(name, type, dataType, false, user, referenced, returnExisting);
     if (property && animatable)
-        property->GetPropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+        property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     return property;
 }
 
 bool KOzaPropertyHandler::CreateKProperty(KOzaUserProperty* property) {
     if (!property || property->GetKProperty())
         return false;
-    KDataType* dataType = KDataTypeGet(
-        KOzaUserProperty::GetPropertyTypeName(property->GetPropertyType()));
+    KDataType* dataType = KDataTypeGet(KOzaUserProperty::GetPropertyTypeName(property->GetPropertyType()));
     if (!dataType)
         return false;
     KProperty* created =
@@ -35,7 +34,7 @@ bool KOzaPropertyHandler::CreateKProperty(KOzaUserProperty* property) {
     const bool isAnimatable = property->GetFlag(KOzaUserProperty::eAnimatable);
     const bool isUser = property->GetFlag(KOzaUserProperty::eUser);
     const bool isTemporary = property->GetFlag(KOzaUserProperty::eTemporary);
-    KPropertyInfo* info = created->GetPropertyInfo();
+    KPropertyInfo* info = created->ChangePropertyInfo();
     info->ModifyFlag(KPropertyInfo::kAnimatable, isAnimatable);
     info->ModifyFlag(KPropertyInfo::kUserProperty, isUser);
     info->ModifyFlag(KPropertyInfo::kTemporary, isTemporary);

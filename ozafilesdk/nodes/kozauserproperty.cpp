@@ -127,7 +127,7 @@ void KOzaUserProperty::ModifyFlag(EFlags flags, bool set) {
         mDescription->Flags = set ? mDescription->Flags | flags : mDescription->Flags & ~flags;
     for (const auto& row : kFlags) {
         if (mProperty && (flags & row.Flag))
-            mProperty->GetPropertyInfo()->ModifyFlag(row.InfoFlag, set);
+            mProperty->ChangePropertyInfo()->ModifyFlag(row.InfoFlag, set);
     }
 }
 
