@@ -1,0 +1,46 @@
+#include "ozafilesdk/nodes/kozamanaged.h"
+
+#include "kbaselib/ksets.h"
+
+namespace ozaplugins_200602 {
+
+void KOzaManaged::AddReferrer(IKOzaReferrer* referrer) {
+    if (!referrer)
+        return;
+    if (!mReferrers)
+        mReferrers = new KSet;
+    const auto key = reinterpret_cast<std::uintptr_t>(referrer);
+    if (KSet::Pair* pair = mReferrers->FindEqual(key))
+        ++pair->Value;
+    else
+        mReferrers->Add(key, 1);
+}
+
+void KOzaManaged::RemoveReferrer(IKOzaReferrer* referrer) {
+    const auto key = reinterpret_cast<std::uintptr_t>(referrer);
+    KSet::Pair* pair = mReferrers ? mReferrers->FindEqual(key) : nullptr;
+    if (!pair || --pair->Value > 0)
+        return;
+
+    // Only pairs with a value are removed.
+    pair->Value = 1;
+    mReferrers->Remove(key);
+    if (mReferrers->GetCount() == 0) {
+        delete mReferrers;
+        mReferrers = nullptr;
+    }
+}
+
+void KOzaManaged::TellReferrers() {
+    // One that is told may take others back, or itself.
+    while (mReferrers) {
+        std::uintptr_t key = 0;
+        mReferrers->GetFromIndex(mReferrers->GetCount() - 1, &key);
+        auto* referrer = reinterpret_cast<IKOzaReferrer*>(key);
+        mReferrers->FindEqual(key)->Value = 1;
+        RemoveReferrer(referrer);
+        referrer->ObjectDestroyed(*this);
+    }
+}
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "kbaselib/kalloc.h"
+#include "kbaselib/knamespaces.h"
+#include "ozafilesdk/nodes/kozaorderedlist.h"
+
+namespace ozaplugins_200602 {
+
+class KOzaManaged;
+class KOzaSdkManager;
+class KOzaUserProperty;
+
+/// Whoever keeps a pointer to an object of the SDK that he does not own.
+class IKOzaReferrer {
+public:
+    /// Called once for each object that goes, just before it does: forget every pointer to it. Do not change
+    /// anything else.
+    virtual void ObjectDestroyed(KOzaManaged& object) = 0;
+
+protected:
+    ~IKOzaReferrer() = default;
+};
+
+/// What all objects of the SDK share: a manager made them and destroys them, and when one goes, those who
+/// still point at it are told.
+class KOzaManaged {
+public:
+    K_SDK_ALLOCATED
+
+    KOzaManaged() = default;
+    KOzaManaged(const KOzaManaged&) {}
+    KOzaManaged& operator=(const KOzaManaged&) { return *this; }
+    virtual ~KOzaManaged() { TellReferrers(); }
+
+    /// Registers somebody who points at the object. He registers once for each pointer, or once for all, and
+    /// takes back as often as he registered before he goes himself.
+    void AddReferrer(IKOzaReferrer* referrer);
+    void RemoveReferrer(IKOzaReferrer* referrer);
+
+    /// Tells the referrers that the object goes. The manager does it while the object is still whole; what is
+    /// destroyed without a manager does it at the latest in its destructor.
+    void TellReferrers();
+
+private:
+    friend class KOzaSdkManager;
+
+    /// The user property of that name that the object is or has published; null when there is none.
+    virtual KOzaUserProperty* FindCreatedProperty(const char*) { return nullptr; }
+
+    KOzaPlace mManagerPlace;
+    /// In the order in which user properties came to be.
+    KOzaPlace mPropertyPlace;
+    /// The referrers, with the number of their pointers; made with the first.
+    ozaplugins_200602_KBaselib::KSet* mReferrers = nullptr;
+};
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,520 @@
+#include "ozafilesdk/nodes/kozanode.h"
+
+#include "kbaselib/ksets.h"
+#include "ozafilesdk/nodes/kozaentity.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+constexpr const char* kMessages[] = {
+    "Take node error",
+    "Node name clash",
+    "Material name clash",
+    "Texture name clash",
+    "Video name clash",
+    "Target node is not a child of this object",
+    "Operation with a target of the entity would generate a cyclic graph",
+    "Index out of range",
+};
+
+constexpr const char* kAxisNames[] = {"X", "Y", "Z"};
+constexpr float kAxisColors[][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+constexpr float kVisibilityColor[3] = {0.75f, 0, 0};
+
+KFCurve* GiveCurve(KFCurveNode* node, double value, const float* color) {
+    KFCurve* curve = KFCurveCreate();
+    node->FCurveSet(curve);
+    curve->SetValue(static_cast<float>(value));
+    curve->SetColor(color);
+    return curve;
+}
+
+} // namespace
+
+// Life.
+
+KOzaNode::KOzaNode(KOzaSdkManager& manager, const char* name)
+    : KOzaTakeNodeContainer(manager, name, &mError), mProperties(new KOzaNodeProperties(*this)),
+      mError(kMessages, std::size(kMessages)) {
+    Init();
+    PublishProperties();
+}
+
+KOzaNode::~KOzaNode() {
+    LeaveCharacters();
+    if (mAttribute)
+        SetNodeAttribute(nullptr);
+    mProperties->Destroy();
+    if (mEntity)
+        mEntity->RemoveNode(this);
+    DeleteAndClear(mChildNames);
+    delete mCurrentTakeCache;
+    delete mDefaultTakeCache;
+    delete mLocalState;
+    delete mGlobalState;
+}
+
+void KOzaNode::Destruct() { mProperties->Destruct(); }
+
+void KOzaNode::Reset() { mProperties->ResetPivots(); }
+
+KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
+    if (this == &source)
+        return *this;
+    SetTarget(source.GetTarget());
+    mPostTargetRotation = source.mPostTargetRotation;
+    mTargetUpVector = source.mTargetUpVector;
+
+    // An attribute of the same kind is kept and copied into.
+    const KOzaNodeAttribute* attribute = source.mAttribute;
+    if (!attribute || !mAttribute || mAttribute->GetAttributeType() != attribute->GetAttributeType()) {
+        KOzaNodeAttribute* old =
+            SetNodeAttribute(attribute ? attribute->CreateSameKind(GetSdkManager()) : nullptr);
+        if (old)
+            GetSdkManager().DestroyKOzaNodeAttribute(old);
+    }
+    if (attribute && mAttribute)
+        mAttribute->CopyFrom(*attribute);
+
+    mShadingMode = source.mShadingMode;
+    mMultiLayer = source.mMultiLayer;
+    mMultiTakeMode = source.mMultiTakeMode;
+    mCullingType = source.mCullingType;
+    mAxisLength = source.mAxisLength;
+
+    mProperties->CopyPivotsFrom(*source.mProperties);
+    mProperties->TransferStaticPropertiesFrom(*source.mProperties);
+
+    KOzaTakeNodeContainer::operator=(source);
+    InvalidateEvaluation();
+    return *this;
+}
+
+// Hierarchy.
+
+KOzaNode* KOzaNode::GetParent() const {
+    // The parent is nearly always the first destination. A view of the parents alone costs memory, so only a
+    // node that many others look at gets one.
+    constexpr int kFewDestinations = 8;
+    const int count = mProperties->GetDstCount();
+    for (int i = 0; i < std::min(count, kFewDestinations); ++i) {
+        if (auto* parent = GetKOzaObjectOf<KOzaNode>(mProperties->GetDst(i)))
+            return parent;
+    }
+    return count > kFewDestinations && mProperties->GetDstCount(GetClassID()) > 0
+               ? GetKOzaObjectOf<KOzaNode>(mProperties->GetDst(0, GetClassID()))
+               : nullptr;
+}
+
+bool KOzaNode::IsAboveOrSame(const KOzaNode* node) const {
+    // Up from here and down from there in turn: new leaves and new roots are both answered at once.
+    const KOzaNode* above = this;
+    KOzaNodeWalk below(const_cast<KOzaNode*>(node));
+    while (above && above != node) {
+        const KOzaNode* next = below.NextNode();
+        if (!next)
+            return false;
+        if (next == this)
+            return true;
+        above = above->GetParent();
+    }
+    return above != nullptr;
+}
+
+bool KOzaNode::AddChild(KOzaNode* child) {
+    if (!child)
+        return false;
+    if (IsAboveOrSame(child)) {
+        mError.SetLastErrorID(eCyclicGraph);
+        return false;
+    }
+    if (KOzaNode* parent = child->GetParent())
+        parent->mProperties->DisconnectSrc(child->mProperties);
+    return mProperties->ConnectSrc(child->mProperties);
+}
+
+KOzaNode* KOzaNode::RemoveChild(KOzaNode* child) {
+    if (child)
+        mProperties->DisconnectSrc(child->mProperties);
+    return child;
+}
+
+int KOzaNode::GetChildCount(bool recursive) const {
+    if (!recursive)
+        return mProperties->GetSrcCount() > 0 ? mProperties->GetSrcCount(GetClassID()) : 0;
+    int count = -1;
+    for (KOzaNodeWalk walk(const_cast<KOzaNode*>(this)); walk.NextNode();)
+        ++count;
+    return count;
+}
+
+KOzaNode* KOzaNode::GetChild(int index) const {
+    return index >= 0 && index < GetChildCount(false)
+               ? GetKOzaObjectOf<KOzaNode>(mProperties->GetSrc(index, GetClassID()))
+               : nullptr;
+}
+
+KOzaNode* KOzaNode::GetLastChild() const {
+    for (int i = mProperties->GetSrcCount() - 1; i >= 0; --i) {
+        if (auto* child = GetKOzaObjectOf<KOzaNode>(mProperties->GetSrc(i)))
+            return child;
+    }
+    return nullptr;
+}
+
+KOzaNode* KOzaNode::FindChild(const char* name, bool recursive, bool initial) const {
+    const KString searched = KOzaSdkManager::PrefixName("Model::", name);
+    KOzaNodeWalk walk(const_cast<KOzaNode*>(this));
+    walk.NextNode();
+    while (KOzaNode* node = walk.NextNode()) {
+        if (searched == (initial ? node->GetInitialName() : node->GetName()))
+            return node;
+        if (!recursive)
+            walk.SkipChildren();
+    }
+    return nullptr;
+}
+
+int KOzaNode::AddChildName(const char* name) { return mChildNames.Add(new KString(name)); }
+
+const char* KOzaNode::GetChildName(unsigned index) const {
+    const KString* name = index < unsigned(mChildNames.GetCount()) ? mChildNames[index] : nullptr;
+    return name ? name->ToChars() : nullptr;
+}
+
+// The scene.
+
+bool KOzaNode::SetEntity(KOzaEntity* entity, bool makeRoot) {
+    if (entity == mEntity)
+        return true;
+    const int clash = entity ? FindNameClash(makeRoot ? entity->GetRootNode() : nullptr) : -1;
+    if (clash >= 0) {
+        mError.SetLastErrorID(clash);
+        return false;
+    }
+    if (entity && makeRoot) {
+        if (KOzaNode* root = entity->GetRootNode())
+            root->MoveToEntity(nullptr);
+        entity->Clear();
+        entity->mRoot = this;
+    }
+    MoveToEntity(entity);
+    return true;
+}
+
+void KOzaNode::MoveToEntity(KOzaEntity* entity) {
+    if (entity == mEntity)
+        return;
+    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
+        if (node->mEntity == entity)
+            continue;
+        if (node->mEntity) {
+            node->CountUses(false);
+            node->mEntity->RemoveNode(node);
+        }
+        node->mEntity = entity;
+        if (entity) {
+            entity->AddNode(node);
+            node->CountUses(true);
+        }
+        if (node->mAttribute)
+            node->mAttribute->SetEntity(entity);
+    }
+}
+
+/// Counts what is connected to the node as used in its scene, or no longer.
+void KOzaNode::CountUses(bool isUsed) {
+    for (int i = 0; i < mProperties->GetSrcCount(); ++i) {
+        KOzaObject* object = GetKOzaObjectOf(mProperties->GetSrc(i));
+        if (!object || object->GetNameSpace() == eNodeNameSpace)
+            continue;
+        if (isUsed)
+            mEntity->AddUse(*object);
+        else
+            mEntity->RemoveUse(*object);
+    }
+}
+
+void KOzaNode::FillUsedObjects(KArrayTemplate<KOzaObject*>& objects) const {
+    for (int i = 0; i < mProperties->GetSrcCount(); ++i) {
+        if (KOzaObject* object = GetKOzaObjectOf(mProperties->GetSrc(i)))
+            objects.Add(object);
+    }
+    if (mAttribute)
+        mAttribute->FillUsedObjects(objects);
+}
+
+int KOzaNode::FindNameClash(KOzaNode* root) {
+    // In the order in which clashes are reported.
+    constexpr struct {
+        ENameSpace Kind;
+        EError Error;
+    } rows[] = {{eNodeNameSpace, eNodeNameClash},
+                {eTextureNameSpace, eTextureNameClash},
+                {eVideoNameSpace, eVideoNameClash},
+                {eMaterialNameSpace, eMaterialNameClash}};
+    KCharPtrSet names[std::size(rows)];
+    for (KCharPtrSet& set : names)
+        set.SetCaseSensitive(true);
+    bool clashes[std::size(rows)] = {};
+
+    const auto note = [&](KOzaObject* object) {
+        for (std::size_t i = 0; i < std::size(rows); ++i) {
+            if (object->GetNameSpace() != rows[i].Kind)
+                continue;
+            const auto known = names[i].Get(object->GetName());
+            if (!known)
+                names[i].Add(object->GetName(), reinterpret_cast<std::uintptr_t>(object));
+            clashes[i] |= known && known != reinterpret_cast<std::uintptr_t>(object);
+        }
+    };
+    for (KOzaNode* top : {this, root}) {
+        for (KOzaNodeWalk walk(top); KOzaNode* node = walk.NextNode();) {
+            KArrayTemplate<KOzaObject*> objects;
+            node->FillUsedObjects(objects);
+            note(node);
+            for (KOzaObject* object : objects) {
+                if (object->GetNameSpace() != eNodeNameSpace)
+                    note(object);
+            }
+        }
+    }
+    const auto* clash = std::find(std::begin(clashes), std::end(clashes), true);
+    return clash == std::end(clashes) ? -1 : rows[clash - clashes].Error;
+}
+
+// The attribute.
+
+KOzaNodeAttribute* KOzaNode::SetNodeAttribute(KOzaNodeAttribute* attribute) {
+    if (attribute == mAttribute)
+        return nullptr;
+    KOzaNodeAttribute* old = mAttribute;
+    mAttribute = attribute;
+    if (old) {
+        old->UnsetNode();
+        old->SetEntity(nullptr);
+    }
+    if (attribute) {
+        if (attribute->GetNode())
+            attribute->GetNode()->SetNodeAttribute(nullptr);
+        attribute->SetNode(*this);
+        attribute->SetEntity(mEntity);
+    }
+    mMultiLayer = attribute && attribute->GetMultiLayer();
+    mMultiTakeMode = attribute ? static_cast<EMultiTakeMode>(attribute->GetMultiTakeMode()) : eManyTakes;
+    return old;
+}
+
+KString KOzaNode::GetTypeName() { return mAttribute ? mAttribute->GetTypeName() : KString("Null"); }
+
+KStringList KOzaNode::GetTypeFlags() {
+    if (mAttribute)
+        return mAttribute->GetTypeFlags();
+    KStringList flags;
+    flags.Add("Null");
+    return flags;
+}
+
+void KOzaNode::FillPropertyList(void* list) {
+    KOzaTakeNodeContainer::FillPropertyList(list);
+    if (mAttribute)
+        mAttribute->FillPropertyList(list);
+}
+
+// Looking at other nodes.
+
+void KOzaNode::ConnectTarget(KPropertyObjectList& list, KOzaNode* target) {
+    if (target && !list.IsConnectedSrc(target->mProperties))
+        list.ConnectSrc(target->mProperties);
+}
+
+void KOzaNode::SetTarget(KOzaNode* target) { ConnectTarget(mProperties->LookAtProperty, target); }
+KOzaNode* KOzaNode::GetTarget() const {
+    return GetKOzaObjectOf<KOzaNode>(mProperties->LookAtProperty.GetAt(0));
+}
+void KOzaNode::SetTargetUp(KOzaNode* node) { ConnectTarget(mProperties->UpVectorProperty, node); }
+KOzaNode* KOzaNode::GetTargetUp() const {
+    return GetKOzaObjectOf<KOzaNode>(mProperties->UpVectorProperty.GetAt(0));
+}
+
+// Display.
+
+void KOzaNode::SetVisibility(bool visible) {
+    mProperties->Show.Set(visible);
+    KProperty* visibility = mProperties->FindPropertyByName("Visibility");
+    if (!visibility)
+        return;
+    visibility->SetDouble(visible ? 1.0 : 0.0);
+    if (const KOzaTakeNode* takeNode = GetDefaultTakeNode())
+        UpdateDefaultValuesWithProperty(FindPropertyChannel(*visibility, *takeNode), visibility);
+}
+
+bool KOzaNode::GetVisibility() const {
+    KProperty* visibility = mProperties->FindPropertyByName("Visibility");
+    return visibility && visibility->AsDouble() != 0.0;
+}
+
+void KOzaNode::SetSelected(bool selected, bool recursive) {
+    mSelected = selected;
+    if (!recursive)
+        return;
+    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();)
+        node->mSelected = selected;
+}
+
+bool KOzaNode::GetSelected(bool recursive) const {
+    if (mSelected || !recursive)
+        return mSelected;
+    for (KOzaNodeWalk walk(const_cast<KOzaNode*>(this)); const KOzaNode* node = walk.NextNode();) {
+        if (node->mSelected)
+            return true;
+    }
+    return false;
+}
+
+// Characters.
+
+bool KOzaNode::GetCharacterLink(int index, KOzaCharacter** character, int* type, int* linkIndex,
+                                int* subIndex) const {
+    if (!mCharacterLinks.ValidateIndex(index) || !character || !type || !linkIndex || !subIndex)
+        return false;
+    const KOzaLinkToCharacter& link = mCharacterLinks[index];
+    *character = link.Character;
+    *type = link.Type;
+    *linkIndex = link.Index;
+    *subIndex = link.SubIndex;
+    return true;
+}
+
+int KOzaNode::FindCharacterLink(KOzaCharacter* character, int type, int index, int subIndex) const {
+    return character ? mCharacterLinks.Find({character, type, index, subIndex}) : -1;
+}
+
+int KOzaNode::AddCharacterLink(KOzaCharacter* character, int type, int index, int subIndex) {
+    return mCharacterLinks.Add({character, type, index, subIndex});
+}
+
+int KOzaNode::RemoveCharacterLink(KOzaCharacter* character, int type, int index, int subIndex) {
+    const int position = FindCharacterLink(character, type, index, subIndex);
+    if (position >= 0)
+        mCharacterLinks.RemoveAt(position);
+    return position;
+}
+
+// Takes.
+
+void KOzaNode::ResetTakeCaches() {
+    for (KOzaTRSCache* cache : {mCurrentTakeCache, mDefaultTakeCache}) {
+        if (cache)
+            cache->Reset();
+    }
+}
+
+void KOzaNode::InvalidateEvaluation() {
+    ResetTakeCaches();
+    for (KOzaState* state : {mLocalState, mGlobalState}) {
+        if (state)
+            state->Reset();
+    }
+}
+
+void KOzaNode::KOzaTRSCache::Reset() {
+    mTKey = mRKey = mSKey = 0;
+    mTValid = mRValid = mSValid = mGlobalValid = false;
+}
+
+bool KOzaNode::SetCurrentTakeNode(int index) {
+    ResetTakeCaches();
+    return KOzaTakeNodeContainer::SetCurrentTakeNode(index);
+}
+
+bool KOzaNode::SetCurrentTakeNode(const char* name) {
+    ResetTakeCaches();
+    return KOzaTakeNodeContainer::SetCurrentTakeNode(name);
+}
+
+bool KOzaNode::GetAnimationIntervalRecursive(KTime& start, KTime& stop) {
+    bool hasKeys = false;
+    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();)
+        hasKeys |= node->KOzaTakeNodeContainer::GetAnimationInterval(start, stop);
+    return hasKeys;
+}
+
+bool KOzaNode::GetAnimationInterval(KTime& start, KTime& stop) {
+    return GetAnimationIntervalRecursive(start, stop);
+}
+
+void KOzaNode::AddChannels(KOzaTakeNode* takeNode) {
+    constexpr struct {
+        const char* Property;
+        const char* Channel;
+        KDataType* const& DataType;
+        int LayerType;
+    } rows[] = {{"Lcl Translation", "T", KDataTypeLclTranslation::DataType, KFCL_ADD},
+                {"Lcl Rotation", "R", KDataTypeLclRotation::DataType, KFCL_EULER_XYZ},
+                {"Lcl Scaling", "S", KDataTypeLclScaling::DataType, KFCL_MULT}};
+    const bool isDefaultTake = takeNode->IsDefaultTake();
+
+    KFCurveNode* transform = KFCurveNodeCreate("Transform", nullptr, 0, 0);
+    for (const auto& row : rows) {
+        KProperty* property = mProperties->FindPropertyByName(row.Property);
+        const double neutral = row.LayerType == KFCL_MULT ? 1.0 : 0.0;
+        double values[4] = {neutral, neutral, neutral, 0.0};
+        if (property)
+            property->AsDoubleBuffer(values);
+        KFCurveNode* channel = KFCurveNodeCreate(row.Channel, row.DataType, row.LayerType, 0);
+        for (int i = 0; i < 3; ++i) {
+            KFCurveNode* axis = KFCurveNodeCreate(kAxisNames[i], nullptr, 0, 0);
+            KFCurve* curve = GiveCurve(axis, values[i], kAxisColors[i]);
+            if (isDefaultTake)
+                RegisterDefaultTakeCallback(property, i, curve);
+            channel->Add(axis);
+        }
+        transform->Add(channel);
+    }
+    takeNode->GetKFCurveNode()->Add(transform);
+
+    KProperty* property = mProperties->FindPropertyByName("Visibility");
+    KFCurveNode* visibility = KFCurveNodeCreate("Visibility", KDataTypeVisibility::DataType, KFCL_ADD, 0);
+    KFCurve* curve = GiveCurve(visibility, property ? property->AsDouble() : 1.0, kVisibilityColor);
+    if (isDefaultTake)
+        RegisterDefaultTakeCallback(property, 0, curve);
+    takeNode->GetKFCurveNode()->Add(visibility);
+
+    // The user's own properties, and what the attribute animates.
+    for (int i = 0; i < mProperties->GetPropertyCount(); ++i) {
+        if (mProperties->GetProperty(i)->IsAnimatable())
+            CreateChannelsForProperty(mProperties->GetProperty(i), takeNode);
+    }
+    if (mAttribute)
+        mAttribute->AddChannels(takeNode);
+}
+
+bool KOzaNode::IsChannelReserved(const char* name, const KProperty& property) const {
+    // The attribute's own properties are no properties of the handler.
+    if (property.GetOwnerObject() != mProperties)
+        return false;
+    if (kCompareNoCase(name, "Transform") == 0)
+        return true;
+    if (kCompareNoCase(name, "Visibility") == 0)
+        return std::strcmp(name, "Visibility") != 0;
+    if (!mAttribute || std::strncmp(name, "Lcl ", 4) == 0)
+        return false;
+
+    KArrayTemplate<KProperty*> properties;
+    mAttribute->FillPropertyList(&properties);
+    return std::any_of(properties.begin(), properties.end(), [name](const KProperty* own) {
+        return own->IsAnimatable() && kCompareNoCase(own->GetPropertyName(), name) == 0;
+    });
+}
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,212 @@
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+
+#include "kbaselib/kbaselib.h"
+
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+namespace {
+
+constexpr const char* kMessages[] = {"Object not found"};
+
+/// The live managers of the process: the first starts the base library, the last one stops it.
+int gsManagerRefCount = 0;
+
+} // namespace
+
+// Life.
+
+KOzaSdkManager* KOzaSdkManager::CreateKOzaSdkManager() { return new KOzaSdkManager; }
+
+void KOzaSdkManager::DestroyKOzaSdkManager() { delete this; }
+
+KOzaSdkManager::KOzaSdkManager() : mError(kMessages, std::size(kMessages)) {
+    if (gsManagerRefCount++ == 0)
+        ozaplugins_200602_KBaselib::KBaseLib_Init();
+    mObjects = new ozaplugins_200602_KBaselib::KObjectList;
+}
+
+KOzaSdkManager::~KOzaSdkManager() {
+    Clear();
+    for (KOzaNameIndex* names : mNames)
+        delete names;
+    delete mObjects;
+    if (--gsManagerRefCount == 0)
+        ozaplugins_200602_KBaselib::KBaseLib_Terminate();
+}
+
+void KOzaSdkManager::Clear() {
+    // Scenes take objects along that they have made, so the lists change meanwhile.
+    for (int list = 0; list < eListCount; ++list) {
+        while (KOzaManaged* object = list == eScenes ? mLists[list].GetFirst() : mLists[list].GetLast())
+            Destroy(static_cast<EList>(list), object);
+    }
+    while (mObjects->GetSrcCount() > 0) {
+        KPlug* plug = mObjects->GetSrc(mObjects->GetSrcCount() - 1);
+        mObjects->DisconnectSrc(plug);
+        if (KOzaObject* object = GetKOzaObjectOf(plug))
+            DeleteConnected(object);
+    }
+}
+
+bool KOzaSdkManager::SetMemoryAllocator(const KOzaMemoryAllocator* allocator) {
+    if (!allocator || !allocator->mMalloc || !allocator->mCalloc || !allocator->mRealloc || !allocator->mFree)
+        return false;
+    SetMallocHandler(allocator->mMalloc);
+    SetCallocHandler(allocator->mCalloc);
+    SetReallocHandler(allocator->mRealloc);
+    SetFreeHandler(allocator->mFree);
+    return true;
+}
+
+KString KOzaSdkManager::PrefixName(const char* prefix, const char* name) {
+    const char* separator = name ? std::strstr(name, "::") : nullptr;
+    const char* text = separator ? separator + 2 : name;
+    return KString(prefix ? prefix : "") + (text && *text ? text : "Name");
+}
+
+// The lists.
+
+bool KOzaSdkManager::Destroy(EList list, KOzaManaged* object) {
+    if (!mLists[list].Remove(object)) {
+        mError.SetLastErrorID(0);
+        return false;
+    }
+    Delete(list, object);
+    return true;
+}
+
+/// The only place where an object that stood in a list ends.
+void KOzaSdkManager::Delete(EList list, KOzaManaged* object) {
+    mPropertySources.Remove(object);
+    if (list == eAttributes) {
+        auto* attribute = static_cast<KOzaNodeAttribute*>(object);
+        if (attribute->GetNode())
+            attribute->GetNode()->SetNodeAttribute(nullptr);
+    }
+    object->TellReferrers();
+    if (list == eNodes || list == eMaterials || list == eTextures || list == eVideos)
+        static_cast<KOzaPlug*>(object)->Destruct();
+    delete object;
+}
+
+KOzaObject* KOzaSdkManager::FindObject(EList list, const char* name, int index) {
+    if (!mNames[list]) {
+        mNames[list] = new KOzaNameIndex;
+        for (KOzaManaged* object : mLists[list])
+            mNames[list]->Add(*static_cast<KOzaObject*>(object));
+    }
+    KOzaObject* found = mNames[list]->Find(name, index);
+    if (!found)
+        mError.SetLastErrorID(0);
+    return found;
+}
+
+// Nodes.
+
+KOzaNode* KOzaSdkManager::AllocateKOzaNode(const char* name) { return new KOzaNode(*this, name); }
+
+KOzaNode* KOzaSdkManager::CreateKOzaNode(const char* name) {
+    return Keep(eNodes, AllocateKOzaNode(PrefixName("Model::", name)));
+}
+
+KOzaNode* KOzaSdkManager::GetKOzaNode(int index) const { return GetKept<KOzaNode>(eNodes, index); }
+
+KOzaNode* KOzaSdkManager::FindKOzaNode(const char* name, int index) {
+    return FindKept<KOzaNode>(eNodes, PrefixName("Model::", name), index);
+}
+
+bool KOzaSdkManager::DestroyKOzaNode(KOzaNode* node, bool recursive) {
+    if (!recursive || !mLists[eNodes].Contains(node))
+        return Destroy(eNodes, node);
+
+    // From the leaves up, the last child first. A node that can't be destroyed at least leaves the tree.
+    bool destroyedAll = true;
+    for (KOzaNode* current = node;;) {
+        while (KOzaNode* child = current->GetLastChild())
+            current = child;
+        KOzaNode* parent = current == node ? nullptr : current->GetParent();
+
+        if (KOzaNodeAttribute* attribute = current->SetNodeAttribute(nullptr))
+            destroyedAll &= DestroyKOzaNodeAttribute(attribute);
+        if (!parent)
+            return Destroy(eNodes, node) && destroyedAll;
+        if (!DestroyKOzaNode(current, false)) {
+            parent->RemoveChild(current);
+            destroyedAll = false;
+        }
+        current = parent;
+    }
+}
+
+bool KOzaSdkManager::DestroyKOzaNodeAttribute(KOzaNodeAttribute* attribute) {
+    return Destroy(eAttributes, attribute);
+}
+
+// User properties.
+
+KOzaUserProperty* KOzaSdkManager::AllocateKOzaUserProperty(const char* name, const char* typeName,
+                                                           const char* label) {
+    return name && label ? new KOzaUserProperty(*this, name, typeName, label) : nullptr;
+}
+
+KOzaUserProperty* KOzaSdkManager::AllocateKOzaUserProperty(KProperty* property) {
+    return property ? new KOzaUserProperty(*this, property) : nullptr;
+}
+
+KOzaUserProperty* KOzaSdkManager::CreateKOzaUserProperty(const char* name, const char* typeName,
+                                                         const char* label) {
+    KOzaUserProperty* created = Keep(eUserProperties, AllocateKOzaUserProperty(name, typeName, label));
+    mPropertySources.Add(created);
+    return created;
+}
+
+KOzaUserProperty* KOzaSdkManager::CreateKOzaUserProperty(KProperty* property) {
+    KOzaUserProperty* created = Keep(eUserProperties, AllocateKOzaUserProperty(property));
+    mPropertySources.Add(created);
+    return created;
+}
+
+bool KOzaSdkManager::DestroyKOzaUserProperty(KOzaUserProperty* property) {
+    return Destroy(eUserProperties, property);
+}
+
+KOzaUserProperty* KOzaSdkManager::FindKOzaUserProperty(const char* name) {
+    if (!name)
+        return nullptr;
+    for (KOzaManaged* source : mPropertySources) {
+        // What is found may be made just now, which changes the list.
+        if (KOzaUserProperty* found = source->FindCreatedProperty(name))
+            return found;
+    }
+    return nullptr;
+}
+
+// Deformers and constraints.
+
+void KOzaSdkManager::AdoptConnected(KOzaObject& object) { mObjects->ConnectSrc(object.GetPropertyHandler()); }
+
+bool KOzaSdkManager::DestroyConnected(KOzaObject* object) {
+    if (!object)
+        return false;
+    if (!mObjects->DisconnectSrc(object->GetPropertyHandler())) {
+        mError.SetLastErrorID(0);
+        return false;
+    }
+    DeleteConnected(object);
+    return true;
+}
+
+void KOzaSdkManager::DeleteConnected(KOzaObject* object) {
+    object->TellReferrers();
+    delete object;
+}
+
+KOzaObject* KOzaSdkManager::GetConnected(int index, int classId) {
+    return index >= 0 && index < mObjects->GetSrcCount(classId)
+               ? GetKOzaObjectOf(mObjects->GetSrc(index, classId))
+               : nullptr;
+}
+
+} // namespace ozaplugins_200602

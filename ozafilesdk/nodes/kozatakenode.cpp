@@ -1,0 +1,193 @@
+#include "ozafilesdk/nodes/kozatakenode.h"
+
+#include "kbaselib/ksets.h"
+#include "kbaselib/kxmatrix.h"
+#include "ozafilesdk/nodes/kozaobject.h"
+#include "ozafilesdk/nodes/kozatakenodecontainer.h"
+#include "ozafilesdk/nodes/kozauserproperty.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+constexpr const char* kMessages[] = {"Curve not found"};
+
+/// Gives a copied tree what a clone leaves out. Nodes that shared a time warp share its copy.
+void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& timeWarps) {
+    for (KFCurveNode* layer = source->LayerGet(); layer; layer = layer->LayerGet())
+        copy->InsertOrCopyLayer(layer->GetLayerID(), layer);
+
+    if (KFCurveNode* timeWarp = source->TimeWarpGet()) {
+        const auto key = reinterpret_cast<std::uintptr_t>(timeWarp);
+        if (!timeWarps.Get(key))
+            timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Clone(false)));
+        copy->TimeWarpSet(reinterpret_cast<KFCurveNode*>(timeWarps.Get(key)));
+    }
+
+    for (int i = 0; i < std::min(copy->GetCount(), source->GetCount()); ++i)
+        CopyLayersAndTimeWarps(copy->Get(i), source->Get(i), timeWarps);
+}
+
+} // namespace
+
+// Life.
+
+KOzaTakeNode::KOzaTakeNode(const char* name)
+    : mName(name), mRoot(new KFCurveNode("Defaults", "Defaults", nullptr, 0, 0)) {}
+
+KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other) : mName(other.mName), mRoot(other.mRoot->Clone(false)) {
+    KSet timeWarps;
+    CopyLayersAndTimeWarps(mRoot, other.mRoot, timeWarps);
+}
+
+KOzaTakeNode::~KOzaTakeNode() {
+    // A container refers to its children only, but here nobody else has them.
+    mRoot->SetContainerType(0);
+    mRoot->Destroy();
+    delete mError;
+}
+
+KError& KOzaTakeNode::GetError() {
+    if (!mError)
+        mError = new KError(kMessages, std::size(kMessages));
+    return *mError;
+}
+
+// Finding curves.
+
+bool KOzaTakeNode::GetAnimationInterval(KTime& start, KTime& stop) const {
+    return mRoot->GetAnimationInterval(start, stop);
+}
+
+KFCurve* KOzaTakeNode::Checked(KFCurve* curve) {
+    if (!curve)
+        GetError().SetLastErrorID(0);
+    return curve;
+}
+
+KFCurve* KOzaTakeNode::GetKFCurve(const char* level1, const char* level2, const char* level3) {
+    const KFCurveNode* node = mRoot;
+    for (const char* level : {level1, level2, level3}) {
+        if (node && level)
+            node = node->FindRecursive(level);
+    }
+    return Checked(node ? node->FCurveGet() : nullptr);
+}
+
+KFCurve* KOzaTakeNode::GetKFCurve(const char* level1, const char* level2, const KDataType* type) {
+    const KFCurveNode* node = mRoot;
+    for (const char* level : {level1, level2}) {
+        if (node && level)
+            node = node->FindRecursive(level);
+    }
+    if (node)
+        node = node->FindRecursive(type);
+    return Checked(node ? node->FCurveGet() : nullptr);
+}
+
+bool KOzaTakeNode::IsChannelAnimated(const char* level1, const char* level2, const char* level3) {
+    const KFCurve* curve = GetKFCurve(level1, level2, level3);
+    return curve && curve->KeyGetCount() > 0;
+}
+
+bool KOzaTakeNode::IsChannelAnimated(const char* level1, const char* level2, const KDataType* type) {
+    const KFCurve* curve = GetKFCurve(level1, level2, type);
+    return curve && curve->KeyGetCount() > 0;
+}
+
+KFCurve* KOzaTakeNode::GetPropertyAnimation(const KOzaUserProperty* property, unsigned component) {
+    KProperty* bound = property ? property->GetKProperty() : nullptr;
+    const auto* owner =
+        bound ? dynamic_cast<KOzaTakeNodeContainer*>(GetKOzaObjectOf(bound->GetOwnerObject())) : nullptr;
+    const KFCurveNode* channel = owner ? owner->FindPropertyChannel(*bound, *this) : nullptr;
+    const auto count = channel ? static_cast<unsigned>(channel->GetCount()) : 0;
+    if (count > 0)
+        return Checked(component < count ? channel->Get(component)->FCurveGet() : nullptr);
+    return Checked(channel && component == 0 ? channel->FCurveGet() : nullptr);
+}
+
+KFCurve* KOzaTakeNode::GetSourceCurve(const KOzaObject* source, const char* channel, const char* component) {
+    if (!source)
+        return Checked(nullptr);
+    KString name = source->GetInitialName();
+    name.FindAndReplace(source->GetNameSpacePrefix(), "");
+    name += channel;
+    return component ? GetKFCurve(nullptr, name, component) : GetKFCurve(nullptr, nullptr, name);
+}
+
+KFCurve* KOzaTakeNode::GetConstraintObjectWeight(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Weight", nullptr);
+}
+KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetX(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset T", "X");
+}
+KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetY(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset T", "Y");
+}
+KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetZ(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset T", "Z");
+}
+KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetX(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset R", "X");
+}
+KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetY(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset R", "Y");
+}
+KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetZ(const KOzaObject* source) {
+    return GetSourceCurve(source, ".Offset R", "Z");
+}
+
+// Turning the translation.
+
+bool KOzaTakeNode::AddRotationToTranslation(const KOzaVector4& rotation) {
+    KFCurve* const curves[3] = {GetTranslationX(), GetTranslationY(), GetTranslationZ()};
+    if (!curves[0] || !curves[1] || !curves[2])
+        return false;
+    const KOzaXMatrix matrix(KOzaVector4(), rotation, KOzaVector4(1, 1, 1, 0));
+
+    // Every key time of one of the curves, and what the turned translation is there.
+    struct Sample {
+        KTime Time;
+        KOzaVector4 Value;
+    };
+    KArrayTemplate<Sample> samples;
+    int next[3] = {0, 0, 0};
+    int hints[3] = {0, 0, 0};
+    for (;;) {
+        KTime time = kPlusInfinity;
+        for (int i = 0; i < 3; ++i) {
+            if (next[i] < curves[i]->KeyGetCount())
+                time = std::min(time, curves[i]->KeyGetTime(next[i]));
+        }
+        if (time == kPlusInfinity)
+            break;
+        KOzaVector4 value;
+        for (int i = 0; i < 3; ++i) {
+            if (next[i] < curves[i]->KeyGetCount() && curves[i]->KeyGetTime(next[i]) == time)
+                ++next[i];
+            value[i] = curves[i]->Evaluate(time, &hints[i]);
+        }
+        samples.Add({time, matrix.MultT(value)});
+    }
+
+    const KOzaVector4 defaultValue =
+        matrix.MultT({curves[0]->GetValue(), curves[1]->GetValue(), curves[2]->GetValue(), 0});
+    for (int i = 0; i < 3; ++i) {
+        curves[i]->KeyModifyBegin();
+        curves[i]->KeyClear();
+        curves[i]->ResizeKeyBuffer(samples.GetCount());
+        for (const Sample& sample : samples)
+            curves[i]->KeySet(curves[i]->KeyGetCount(), sample.Time, static_cast<float>(sample.Value[i]),
+                              kCurveCubic);
+        curves[i]->SetValue(static_cast<float>(defaultValue[i]));
+        curves[i]->KeyModifyEnd();
+    }
+    return true;
+}
+
+} // namespace ozaplugins_200602

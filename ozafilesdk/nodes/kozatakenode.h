@@ -1,0 +1,153 @@
+#pragma once
+
+#include "kbaselib/kerror.h"
+#include "kbaselib/kvector.h"
+#include "kfcurve/kfcurvenode.h"
+#include "kobject/kdatatype.h"
+
+namespace ozaplugins_200602 {
+
+using ozaplugins_200602_KFCurve::KFCurve;
+using ozaplugins_200602_KFCurve::KFCurveNode;
+
+class KOzaGeometry;
+class KOzaObject;
+class KOzaUserProperty;
+
+/// The animation of one object in one take: a tree of curve nodes, whose root is called "Defaults" and whose
+/// children are the object's channels.
+///
+/// The curves of a channel are found by a path of up to three names, or by the accessors of this class, which
+/// know the paths of the SDK's own channels. Colours have the components "X", "Y" and "Z" as well. What is
+/// missing is null, and leaves the error 0.
+class KOzaTakeNode {
+public:
+    K_SDK_ALLOCATED
+
+    explicit KOzaTakeNode(const char* name);
+    /// Copies all curves, layers and time warps.
+    KOzaTakeNode(const KOzaTakeNode& other);
+    ~KOzaTakeNode();
+    KOzaTakeNode& operator=(const KOzaTakeNode&) = delete;
+
+    void SetName(const char* name) { mName = name; }
+    const char* GetName() const { return mName; }
+    /// Whether this is the take whose curves are bound to the properties: "Default", in any case.
+    bool IsDefaultTake() const { return mName.CompareNoCase("Default") == 0; }
+
+    /// The root. The take node owns the tree.
+    KFCurveNode* GetKFCurveNode() const { return mRoot; }
+
+    /// Widens the interval to all keys; false when there are none.
+    bool GetAnimationInterval(KTime& start, KTime& stop) const;
+
+    /// Each level is searched at any depth below the one before and without regard to case; null passes a
+    /// level over.
+    KFCurve* GetKFCurve(const char* level1, const char* level2, const char* level3);
+    KFCurve* GetKFCurve(const char* level1, const char* level2, const KDataType* type);
+    /// Whether the curve exists and has keys.
+    bool IsChannelAnimated(const char* level1, const char* level2, const char* level3);
+    bool IsChannelAnimated(const char* level1, const char* level2, const KDataType* type);
+
+    /// The curve of one component of an animated property of the object.
+    KFCurve* GetPropertyAnimation(const KOzaUserProperty* property, unsigned component);
+
+    /// Turns every translation by Euler angles in degrees. Each key of one axis becomes a key of all three,
+    /// with automatic tangents. False, and no change, when one of the curves is missing.
+    bool AddRotationToTranslation(const KOzaVector4& rotation);
+
+#define K_CHANNEL(Accessor, Level1, Level2, Level3)                                                          \
+    KFCurve* Accessor() { return GetKFCurve(Level1, Level2, Level3); }
+#define K_CHANNEL_OF_THREE(Accessor, First, Second, Third, Level1, Level2)                                   \
+    K_CHANNEL(Accessor##First, Level1, Level2, "X")                                                          \
+    K_CHANNEL(Accessor##Second, Level1, Level2, "Y")                                                         \
+    K_CHANNEL(Accessor##Third, Level1, Level2, "Z")
+#define K_VECTOR_CHANNEL(Accessor, Level1, Level2) K_CHANNEL_OF_THREE(Accessor, X, Y, Z, Level1, Level2)
+#define K_COLOR_CHANNEL(Accessor, Level2) K_CHANNEL_OF_THREE(Accessor, R, G, B, nullptr, Level2)
+#define K_NUMBER_CHANNEL(Accessor, Level3) K_CHANNEL(Accessor, nullptr, nullptr, Level3)
+
+    // Nodes.
+    K_VECTOR_CHANNEL(GetTranslation, "Transform", "T")
+    K_VECTOR_CHANNEL(GetEulerRotation, "Transform", "R")
+    K_VECTOR_CHANNEL(GetScale, "Transform", "S")
+    K_NUMBER_CHANNEL(GetVisibility, ozaplugins_200602_KBaselib::KDataTypeVisibility::DataType)
+
+    // Lights and markers.
+    K_COLOR_CHANNEL(GetColor, "Color")
+    K_NUMBER_CHANNEL(GetLightIntensity, "Intensity")
+    K_NUMBER_CHANNEL(GetLightConeAngle, "Cone angle")
+    K_NUMBER_CHANNEL(GetLightFog, "Fog")
+    K_NUMBER_CHANNEL(GetOcclusion, ozaplugins_200602_KBaselib::KDataTypeOcclusion::DataType)
+    K_NUMBER_CHANNEL(GetIKReachTranslation, ozaplugins_200602_KBaselib::KDataTypeIKReachTranslation::DataType)
+    K_NUMBER_CHANNEL(GetIKReachRotation, ozaplugins_200602_KBaselib::KDataTypeIKReachRotation::DataType)
+
+    // Cameras.
+    K_NUMBER_CHANNEL(GetCameraFieldOfView, "FieldOfView")
+    K_NUMBER_CHANNEL(GetCameraFieldOfViewX, "FieldOfViewX")
+    K_NUMBER_CHANNEL(GetCameraFieldOfViewY, "FieldOfViewY")
+    K_NUMBER_CHANNEL(GetCameraFocalLength, "FocalLength")
+    K_NUMBER_CHANNEL(GetCameraOpticalCenterX, "OpticalCenterX")
+    K_NUMBER_CHANNEL(GetCameraOpticalCenterY, "OpticalCenterY")
+    K_NUMBER_CHANNEL(GetCameraRoll, "Roll")
+    K_NUMBER_CHANNEL(GetCameraTurnTable, "TurnTable")
+    K_COLOR_CHANNEL(GetBackgroundColor, "BackgroundColor")
+    K_NUMBER_CHANNEL(GetCameraIndex, "Camera Index")
+
+    // Textures.
+    K_VECTOR_CHANNEL(GetTextureTranslation, nullptr, "Translation")
+    K_VECTOR_CHANNEL(GetTextureEulerRotation, nullptr, "Rotation")
+    K_VECTOR_CHANNEL(GetTextureScale, nullptr, "Scaling")
+    K_NUMBER_CHANNEL(GetTextureAlpha, "Alpha")
+
+    // Materials.
+    K_COLOR_CHANNEL(GetMaterialEmissiveColor, "Emissive")
+    K_COLOR_CHANNEL(GetMaterialAmbientColor, "Ambient")
+    K_COLOR_CHANNEL(GetMaterialDiffuseColor, "Diffuse")
+    K_COLOR_CHANNEL(GetMaterialSpecularColor, "Specular")
+    K_NUMBER_CHANNEL(GetMaterialOpacity, "Opacity")
+    K_NUMBER_CHANNEL(GetMaterialReflectivity, "Reflectivity")
+    K_NUMBER_CHANNEL(GetMaterialShininess, "Shininess")
+
+    // Constraints. A source's channels are named after the name it first got.
+    K_VECTOR_CHANNEL(GetPositionConstraintOffset, nullptr, "Translation")
+    K_VECTOR_CHANNEL(GetRotationConstraintOffset, nullptr, "Rotation")
+    K_VECTOR_CHANNEL(GetScaleConstraintOffset, nullptr, "Scaling")
+    K_VECTOR_CHANNEL(GetAimConstraintOffset, nullptr, "RotationOffset")
+    K_VECTOR_CHANNEL(GetAimConstraintWorldUpVector, nullptr, "WorldUpVector")
+    K_VECTOR_CHANNEL(GetAimConstraintAimVector, nullptr, "AimVector")
+    K_VECTOR_CHANNEL(GetAimConstraintUpVector, nullptr, "UpVector")
+    K_NUMBER_CHANNEL(GetSCIKConstraintWeight, "Weight")
+    K_NUMBER_CHANNEL(GetSCIKConstraintTwist, "Twist")
+    K_VECTOR_CHANNEL(GetSCIKConstraintPoleVector, nullptr, "PoleVector")
+    KFCurve* GetConstraintObjectWeight(const KOzaObject* source);
+    KFCurve* GetParentConstraintTranslationOffsetX(const KOzaObject* source);
+    KFCurve* GetParentConstraintTranslationOffsetY(const KOzaObject* source);
+    KFCurve* GetParentConstraintTranslationOffsetZ(const KOzaObject* source);
+    KFCurve* GetParentConstraintRotationOffsetX(const KOzaObject* source);
+    KFCurve* GetParentConstraintRotationOffsetY(const KOzaObject* source);
+    KFCurve* GetParentConstraintRotationOffsetZ(const KOzaObject* source);
+
+#undef K_CHANNEL
+#undef K_CHANNEL_OF_THREE
+#undef K_VECTOR_CHANNEL
+#undef K_COLOR_CHANNEL
+#undef K_NUMBER_CHANNEL
+
+    /// The curve of a geometry's shape.
+    KFCurve* GetShapeChannel(KOzaGeometry* geometry, int index);
+
+    /// Made with the first question or failure.
+    KError& GetError();
+    int GetLastErrorID() const { return mError ? mError->GetLastErrorID() : -1; }
+    const char* GetLastErrorString() const { return mError ? mError->GetLastErrorString() : ""; }
+
+private:
+    KFCurve* GetSourceCurve(const KOzaObject* source, const char* channel, const char* component);
+    KFCurve* Checked(KFCurve* curve);
+
+    KString mName;
+    KFCurveNode* mRoot;
+    KError* mError = nullptr;
+};
+
+} // namespace ozaplugins_200602

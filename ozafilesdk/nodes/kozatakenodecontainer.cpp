@@ -1,0 +1,421 @@
+#include "ozafilesdk/nodes/kozatakenodecontainer.h"
+
+#include "kbaselib/ksets.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+constexpr int kMaxCurveCount = 4;
+
+/// The fourth component's name is file content.
+constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
+
+constexpr const char* kTransformChannels[][2] = {
+    {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
+
+/// The curve's listeners do not hear of the change.
+void SetValueQuietly(KFCurve* curve, double value) {
+    if (!curve)
+        return;
+    curve->CallbackEnable(false);
+    curve->SetValue(static_cast<float>(value));
+    curve->CallbackClear();
+    curve->CallbackEnable(true);
+}
+
+/// The curve of a component; channels of one component have their curve themselves.
+KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
+    if (count == 1)
+        return channel.FCurveGet();
+    const KFCurveNode* child = channel.Get(component);
+    return child ? child->FCurveGet() : nullptr;
+}
+
+} // namespace
+
+int GetCurveCount(const KProperty& property) {
+    if (const KDataType* type = property.GetPropertyInfo()->DataType)
+        return std::clamp(type->GetMemberCount(), 1, kMaxCurveCount);
+    switch (property.GetPropertyType()) {
+    case kPropertyVector3D:
+    case kPropertyColorRGB:
+        return 3;
+    case kPropertyVector4D:
+    case kPropertyColorRGBA:
+        return 4;
+    default:
+        return 1;
+    }
+}
+
+void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property) {
+    double values[kMaxCurveCount] = {};
+    if (!channel || !property || !property->AsDoubleBuffer(values))
+        return;
+    const int count = GetCurveCount(*property);
+    for (int i = 0; i < count; ++i)
+        SetValueQuietly(GetComponentCurve(*channel, i, count), values[i]);
+}
+
+KString GetEffectivePropertyName(const char* name) {
+    for (const auto& [property, channel] : kTransformChannels) {
+        if (std::strcmp(name, property) == 0)
+            return channel;
+    }
+    return std::strcmp(name, "Texture alpha") == 0 ? "Alpha" : name;
+}
+
+// Life.
+
+KOzaTakeNodeContainer::KOzaTakeNodeContainer(KOzaSdkManager& manager, const char* name, KError* error)
+    : KOzaObject(manager, name), mError(error) {}
+
+KOzaTakeNodeContainer::~KOzaTakeNodeContainer() {
+    UnregisterAllDefaultTakeCallback();
+    DeleteTakeNodes();
+}
+
+KOzaTakeNodeContainer& KOzaTakeNodeContainer::operator=(const KOzaTakeNodeContainer& other) {
+    if (this == &other)
+        return *this;
+    KOzaObject::operator=(other);
+    DeleteTakeNodes();
+    for (const KOzaTakeNode* takeNode : other.mTakeNodes)
+        mTakeNodes.Add(new KOzaTakeNode(*takeNode));
+    mCurrentTake = other.mCurrentTake;
+    BindDefaultTake();
+    return *this;
+}
+
+void KOzaTakeNodeContainer::Init() {
+    CreateTakeNode("Default");
+    mCurrentTake = 0;
+}
+
+void KOzaTakeNodeContainer::Reset() {
+    DeleteTakeNodes();
+    Init();
+}
+
+// Takes.
+
+void KOzaTakeNodeContainer::SetTakeError(const char* message) const {
+    if (mError)
+        mError->SetLastError(0, message);
+}
+
+int KOzaTakeNodeContainer::FindTakeNode(const char* name) const {
+    for (int i = 0; name && i < mTakeNodes.GetCount(); ++i) {
+        if (std::strcmp(mTakeNodes[i]->GetName(), name) == 0)
+            return i;
+    }
+    return -1;
+}
+
+KOzaTakeNode* KOzaTakeNodeContainer::CreateTakeNode(const char* name) {
+    if (FindTakeNode(name) >= 0) {
+        SetTakeError("Take node already exists");
+        return nullptr;
+    }
+    KOzaTakeNode* takeNode;
+    if (mTakeNodes.GetCount() == 0) {
+        takeNode = new KOzaTakeNode(name);
+        AddChannels(takeNode);
+    } else {
+        takeNode = new KOzaTakeNode(*mTakeNodes[0]);
+        takeNode->SetName(name);
+    }
+    mTakeNodes.Add(takeNode);
+    return takeNode;
+}
+
+bool KOzaTakeNodeContainer::RemoveTakeNode(int index) {
+    if (index == 0 || !mTakeNodes.ValidateIndex(index)) {
+        SetTakeError(index == 0 ? "Cannot remove default take node" : "Index out of range");
+        return false;
+    }
+    if (index <= mCurrentTake)
+        --mCurrentTake;
+    delete mTakeNodes.RemoveAt(index);
+    return true;
+}
+
+bool KOzaTakeNodeContainer::RemoveTakeNode(const char* name) {
+    const int index = FindTakeNode(name);
+    if (index < 0) {
+        SetTakeError("Unknown take node name");
+        return false;
+    }
+    return RemoveTakeNode(index);
+}
+
+void KOzaTakeNodeContainer::DeleteTakeNodes() {
+    while (mTakeNodes.GetCount() > 0)
+        delete mTakeNodes.RemoveLast();
+    mCurrentTake = -1;
+}
+
+KOzaTakeNode* KOzaTakeNodeContainer::GetTakeNode(int index) const {
+    if (!mTakeNodes.ValidateIndex(index))
+        SetTakeError("Take node does not exist");
+    return mTakeNodes[index];
+}
+
+const char* KOzaTakeNodeContainer::GetTakeNodeName(int index) const {
+    const KOzaTakeNode* takeNode = GetTakeNode(index);
+    return takeNode ? takeNode->GetName() : nullptr;
+}
+
+bool KOzaTakeNodeContainer::SetCurrentTakeNode(int index) {
+    if (!mTakeNodes.ValidateIndex(index)) {
+        SetTakeError("Index out of range");
+        mCurrentTake = 0;
+        return false;
+    }
+    mCurrentTake = index;
+    return true;
+}
+
+bool KOzaTakeNodeContainer::SetCurrentTakeNode(const char* name) {
+    const int index = FindTakeNode(name);
+    if (index < 0)
+        SetTakeError("Unknown take node name");
+    mCurrentTake = std::max(index, 0);
+    return index >= 0;
+}
+
+bool KOzaTakeNodeContainer::GetAnimationInterval(KTime& start, KTime& stop) {
+    KTime first = kPlusInfinity;
+    KTime last = kMinusInfinity;
+    const KOzaTakeNode* takeNode = mTakeNodes[mCurrentTake];
+    if (!takeNode || !takeNode->GetAnimationInterval(first, last))
+        return false;
+    start = std::min(start, first);
+    stop = std::max(stop, last);
+    return true;
+}
+
+bool KOzaTakeNodeContainer::IsChannelAnimated(const char* level1, const char* level2,
+                                              const char* level3) const {
+    for (int i = 1; i < mTakeNodes.GetCount(); ++i) {
+        if (mTakeNodes[i]->IsChannelAnimated(level1, level2, level3))
+            return true;
+    }
+    return false;
+}
+
+bool KOzaTakeNodeContainer::IsChannelAnimated(const char* level1, const char* level2,
+                                              const KDataType* type) const {
+    for (int i = 1; i < mTakeNodes.GetCount(); ++i) {
+        if (mTakeNodes[i]->IsChannelAnimated(level1, level2, type))
+            return true;
+    }
+    return false;
+}
+
+// Properties and their channels.
+
+void KOzaTakeNodeContainer::FillPropertyList(void* list) {
+    auto& properties = *static_cast<KArrayTemplate<KProperty*>*>(list);
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; handler && i < handler->GetPropertyCount(); ++i)
+        properties.Add(handler->GetProperty(i));
+}
+
+void KOzaTakeNodeContainer::PublishProperties() {
+    for (KProperty* property : ListHandlerProperties()) {
+        if (property->IsAnimatable())
+            AnimateProperty(*property);
+    }
+}
+
+void KOzaTakeNodeContainer::PropertyAdded(KOzaUserProperty* property) {
+    if (!property)
+        return;
+    GetPropertyHandler()->CreateKProperty(property);
+    if (property->GetKProperty() && property->GetFlag(KOzaUserProperty::eAnimatable))
+        AnimateProperty(*property->GetKProperty());
+}
+
+void KOzaTakeNodeContainer::PropertyRemoved(KOzaUserProperty* property) {
+    if (!property || !property->GetKProperty())
+        return;
+    for (const KOzaTakeNode* takeNode : mTakeNodes) {
+        KFCurveNode* root = takeNode->GetKFCurveNode();
+        KFCurveNode* channel = FindPropertyChannel(*property->GetKProperty(), *takeNode);
+        if (channel && channel->GetParent() == root)
+            root->Delete(channel);
+    }
+    GetPropertyHandler()->DestroyKProperty(property);
+}
+
+/// Gives an animatable property its channel in every take, with its value.
+void KOzaTakeNodeContainer::AnimateProperty(KProperty& property) {
+    property.ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    for (KOzaTakeNode* takeNode : mTakeNodes) {
+        if (KFCurveNode* channel = FindPropertyChannel(property, *takeNode))
+            UpdateDefaultValuesWithProperty(channel, &property);
+        else
+            CreateChannelsForProperty(&property, takeNode);
+    }
+}
+
+bool KOzaTakeNodeContainer::IsChannelReserved(const char*, const KProperty&) const { return false; }
+
+KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& property,
+                                                        const KOzaTakeNode& takeNode) const {
+    const char* name = property.GetPropertyName();
+    if (!property.IsAnimatable() || IsChannelReserved(name, property))
+        return nullptr;
+    const KFCurveNode* root = takeNode.GetKFCurveNode();
+    const KString channel = GetEffectivePropertyName(name);
+
+    // A node keeps its transform one level further down.
+    for (const auto& row : kTransformChannels) {
+        const KFCurveNode* transform = channel == row[1] ? root->Get(root->Find("Transform")) : nullptr;
+        if (transform && std::strcmp(name, row[0]) == 0)
+            return transform->Get(transform->Find(channel));
+    }
+    return root->Get(root->Find(channel));
+}
+
+void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode) {
+    if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
+        FindPropertyChannel(*property, *takeNode))
+        return;
+    const int count = GetCurveCount(*property);
+    KFCurveNode* channel = takeNode->GetKFCurveNode()->FindOrCreate(
+        GetEffectivePropertyName(property->GetPropertyName()), count == 1);
+    for (int i = 0; count > 1 && i < count; ++i) {
+        if (!channel->Get(i))
+            channel->FindOrCreate(kComponentNames[i]);
+    }
+    UpdateDefaultValuesWithProperty(channel, property);
+    if (takeNode->IsDefaultTake())
+        BindChannel(*property, *channel);
+}
+
+/// Binds the curves of a channel.
+void KOzaTakeNodeContainer::BindChannel(KProperty& property, KFCurveNode& channel) {
+    const int count = GetCurveCount(property);
+    for (int i = 0; i < count; ++i)
+        RegisterDefaultTakeCallback(&property, i, GetComponentCurve(channel, i, count));
+}
+
+// The binding of the default take.
+
+void KOzaTakeNodeContainer::RegisterDefaultTakeCallback(KProperty* property, int component, KFCurve* curve) {
+    if (!property || !curve)
+        return;
+    auto* callback = new KOzaDefaultTakeCallback(property, component, curve, this);
+    mCallbacks.Add(callback);
+    curve->CallbackRegister(DefaultTakeValueChangedCallback, callback);
+}
+
+void KOzaTakeNodeContainer::UnregisterDefaultTakeCallback(KOzaDefaultTakeCallback*& callback) {
+    if (!mCallbacks.Remove(callback))
+        return;
+    callback->mCurve->CallbackUnregister(DefaultTakeValueChangedCallback, callback);
+    delete callback;
+    callback = nullptr;
+}
+
+void KOzaTakeNodeContainer::UnregisterAllDefaultTakeCallback() {
+    while (KOzaDefaultTakeCallback* callback = mCallbacks.GetLast())
+        UnregisterDefaultTakeCallback(callback);
+}
+
+void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
+    for (int i = mCallbacks.GetCount() - 1; property->IsAnimatable() && i >= 0; --i) {
+        KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
+        if (callback->mProperty == property)
+            UnregisterDefaultTakeCallback(callback);
+    }
+    KOzaObject::HandlerPropertyRemoved(property, wasPublished);
+}
+
+void KOzaTakeNodeContainer::DefaultTakeValueChangedCallback(KFCurve* curve, KFCurveEvent* event, void* data) {
+    auto* callback = static_cast<KOzaDefaultTakeCallback*>(data);
+    if (!curve || !event || !callback)
+        return;
+
+    // Whoever hears of the property's new value may end the binding, so it is not used after that.
+    KProperty* property = callback->mProperty;
+    const int component = callback->mComponent;
+    if (event->Type & kCurveDestroyed)
+        callback->mContainer->UnregisterDefaultTakeCallback(callback);
+    if (!(event->Type & kCurveValueChanged))
+        return;
+
+    double values[kMaxCurveCount] = {};
+    if (component >= kMaxCurveCount || !property->AsDoubleBuffer(values))
+        return;
+    values[component] = curve->GetValue();
+    property->SetDoubleBuffer(values);
+}
+
+void KOzaTakeNodeContainer::BindDefaultTake() {
+    const KOzaTakeNode* takeNode = GetDefaultTakeNode();
+    if (!takeNode)
+        return;
+    KSet boundCurves;
+    for (const KOzaDefaultTakeCallback* callback : mCallbacks)
+        boundCurves.Add(reinterpret_cast<std::uintptr_t>(callback->mCurve), 1);
+
+    KArrayTemplate<KProperty*> properties;
+    FillPropertyList(&properties);
+    for (KProperty* property : properties) {
+        const KFCurveNode* channel = FindPropertyChannel(*property, *takeNode);
+        double values[kMaxCurveCount] = {};
+        if (!channel || !property->AsDoubleBuffer(values))
+            continue;
+        const int count = GetCurveCount(*property);
+        bool isDifferent = false;
+        for (int i = 0; i < count; ++i) {
+            KFCurve* curve = GetComponentCurve(*channel, i, count);
+            if (!curve)
+                continue;
+            if (!boundCurves.Get(reinterpret_cast<std::uintptr_t>(curve)))
+                RegisterDefaultTakeCallback(property, i, curve);
+            if (static_cast<float>(values[i]) != curve->GetValue()) {
+                values[i] = curve->GetValue();
+                isDifferent = true;
+            }
+        }
+        if (isDifferent)
+            property->SetDoubleBuffer(values);
+    }
+}
+
+void KOzaTakeNodeContainer::PropertyDefaultValueChanged(KOzaUserProperty* property) {
+    if (property && property->GetKProperty())
+        PropertyDefaultValueChanged(property->GetKProperty());
+}
+
+void KOzaTakeNodeContainer::PropertyDefaultValueChanged(KProperty* property) {
+    const KOzaTakeNode* current = mTakeNodes[mCurrentTake];
+    if (!current)
+        return;
+    UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *current), property);
+    if (mCurrentTake != 0)
+        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *mTakeNodes[0]), property);
+}
+
+void KOzaTakeNodeContainer::UpdateDefaultTakeFromProperties() {
+    const KOzaTakeNode* takeNode = GetDefaultTakeNode();
+    if (!takeNode)
+        return;
+    KArrayTemplate<KProperty*> properties;
+    FillPropertyList(&properties);
+    for (KProperty* property : properties)
+        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *takeNode), property);
+}
+
+} // namespace ozaplugins_200602

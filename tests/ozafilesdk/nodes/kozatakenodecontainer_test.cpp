@@ -1,0 +1,211 @@
+#include "ozafilesdk/nodes/kozatakenodecontainer.h"
+
+#include "scenefixture.h"
+
+namespace ozaplugins_200602 {
+namespace {
+
+using namespace ozaplugins_200602_KBaselib;
+
+class KOzaTakeNodeContainerTest : public SceneTest {
+protected:
+    /// Whether each property that the object animates equals its curves, and follows when these change.
+    static void ExpectBound(KOzaTakeNodeContainer& object) {
+        KArrayTemplate<KProperty*> properties;
+        object.FillPropertyList(&properties);
+        for (KProperty* property : properties) {
+            const KFCurveNode* channel = object.FindPropertyChannel(*property, *object.GetDefaultTakeNode());
+            if (!channel)
+                continue;
+            KFCurve* curve = channel->GetCount() ? channel->Get(0)->FCurveGet() : channel->FCurveGet();
+            double values[4] = {};
+            property->AsDoubleBuffer(values);
+            EXPECT_EQ(static_cast<float>(values[0]), curve->GetValue()) << property->GetPropertyName();
+            curve->SetValue(curve->GetValue() + 0.5f);
+            property->AsDoubleBuffer(values);
+            EXPECT_EQ(static_cast<float>(values[0]), curve->GetValue()) << property->GetPropertyName();
+        }
+    }
+};
+
+TEST_F(KOzaTakeNodeContainerTest, LaterTakesBeginAsCopiesOfTheDefaultTake) {
+    Swatch swatch(*mManager, "Material::Skin");
+    swatch.GetDefaultTakeNode()
+        ->GetKFCurve(nullptr, nullptr, "Gloss")
+        ->KeyAdd(KTime(1 * KTime::kTicksPerSecond));
+    ASSERT_NE(swatch.CreateTakeNode("Run"), nullptr);
+    swatch.GetDefaultTakeNode()
+        ->GetKFCurve(nullptr, nullptr, "Gloss")
+        ->KeyAdd(KTime(2 * KTime::kTicksPerSecond));
+    EXPECT_EQ(swatch.GetTakeNode(1)->GetKFCurve(nullptr, nullptr, "Gloss")->KeyGetCount(), 1);
+    EXPECT_TRUE(swatch.IsChannelAnimated(nullptr, nullptr, "gloss"));
+    EXPECT_FALSE(swatch.IsChannelAnimated(nullptr, "Tint", "X"));
+
+    EXPECT_EQ(swatch.CreateTakeNode("Run"), nullptr);
+    EXPECT_STREQ(swatch.mError.GetLastErrorString(), "Take node already exists");
+    EXPECT_FALSE(swatch.RemoveTakeNode("Default"));
+    EXPECT_STREQ(swatch.mError.GetLastErrorString(), "Cannot remove default take node");
+    EXPECT_FALSE(swatch.RemoveTakeNode(-1));
+}
+
+TEST_F(KOzaTakeNodeContainerTest, TheCurrentTakeStaysWhenAnEarlierOneGoes) {
+    Swatch swatch(*mManager, "Material::Skin");
+    for (const char* name : {"A", "B", "C"})
+        swatch.CreateTakeNode(name);
+    EXPECT_TRUE(swatch.SetCurrentTakeNode("C"));
+    EXPECT_TRUE(swatch.RemoveTakeNode("A"));
+    EXPECT_STREQ(swatch.GetCurrentTakeNodeName(), "C");
+    EXPECT_TRUE(swatch.RemoveTakeNode(2));
+    EXPECT_STREQ(swatch.GetCurrentTakeNodeName(), "B");
+    EXPECT_FALSE(swatch.SetCurrentTakeNode(9));
+    EXPECT_STREQ(swatch.GetCurrentTakeNodeName(), "Default");
+}
+
+TEST_F(KOzaTakeNodeContainerTest, PropertiesAndTheCurvesOfTheDefaultTakeStayEqual) {
+    Swatch source(*mManager, "Material::Skin");
+    ExpectBound(source);
+    source.FindPropertyByName("Tint")->SetDefaultValue(0.1, 0.2, 0.3);
+    EXPECT_EQ(source.GetDefaultTakeNode()->GetKFCurve(nullptr, "Tint", "Z")->GetValue(), 0.3f);
+
+    // Curves that were replaced by a copy are bound anew.
+    Swatch copy(*mManager, "Material::Other");
+    copy = source;
+    double x = 0, y = 0, z = 0;
+    copy.FindPropertyByName("Tint")->GetDefaultValue(x, y, z);
+    EXPECT_EQ(static_cast<float>(y), 0.2f);
+    ExpectBound(copy);
+
+    // What a float can't tell apart keeps its digits.
+    source.GetPropertyHandler()->FindPropertyByName("Gloss")->SetDouble(6.4);
+    source.UpdateDefaultTakeFromProperties();
+    source.BindDefaultTake();
+    EXPECT_EQ(source.GetPropertyHandler()->FindPropertyByName("Gloss")->AsDouble(), 6.4);
+}
+
+TEST_F(KOzaTakeNodeContainerTest, PropertiesNeverTakeOverChannelsOfTheNode) {
+    for (const char* name : {"X", "t", "S", "Transform", "visibility", "Lcl"}) {
+        KOzaNode* node = CreateNode("Node");
+        node->CreateTakeNode("Run");
+        node->SetDefaultT({1, 2, 3, 0});
+        KFCurve* const curves[] = {node->GetTakeNode(0)->GetTranslationX(), node->GetTakeNode(1)->GetScaleX(),
+                                   node->GetTakeNode(1)->GetVisibility()};
+        KOzaUserProperty* property = mManager->CreateKOzaUserProperty(name, "Real", "");
+        property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        node->AddProperty(property);
+        property->SetDefaultValue(77.0);
+        node->UpdateDefaultTakeFromProperties();
+        node->RemoveProperty(property);
+
+        EXPECT_EQ(node->GetTakeNode(0)->GetTranslationX(), curves[0]) << name;
+        EXPECT_EQ(node->GetTakeNode(1)->GetScaleX(), curves[1]) << name;
+        EXPECT_EQ(node->GetTakeNode(1)->GetVisibility(), curves[2]) << name;
+        EXPECT_EQ(curves[0]->GetValue(), 1.0f) << name;
+        EXPECT_EQ(curves[1]->GetValue(), 1.0f) << name;
+        EXPECT_EQ(curves[2]->GetValue(), 1.0f) << name;
+    }
+}
+
+/// An attribute with one animated property.
+class Glow : public KOzaNodeAttribute {
+public:
+    explicit Glow(KOzaSdkManager& manager) : KOzaNodeAttribute(manager) {
+        mIntensity = mProperties.CreatePropertyFromType("Intensity", kPropertyDouble, nullptr, true);
+    }
+
+    EAttributeType GetAttributeType() const override { return eLight; }
+    void AddChannels(KOzaTakeNode* takeNode) override {
+        GetNode()->CreateChannelsForProperty(mIntensity, takeNode);
+    }
+    void RemoveChannels(KOzaTakeNode* takeNode) override {
+        takeNode->GetKFCurveNode()->Delete(takeNode->GetKFCurveNode()->Find("Intensity"));
+    }
+    void FillPropertyList(void* list) override {
+        static_cast<KArrayTemplate<KProperty*>*>(list)->Add(mIntensity);
+    }
+
+    KProperty* mIntensity;
+
+private:
+    KObject mProperties;
+};
+
+TEST_F(KOzaTakeNodeContainerTest, AttributesBringTheirChannelsAndKeepThem) {
+    KOzaNode* node = CreateNode("Node");
+    node->CreateTakeNode("Run");
+    Glow glow(*mManager);
+    node->SetNodeAttribute(&glow);
+    KFCurve* curve = node->GetTakeNode(0)->GetLightIntensity();
+    ASSERT_NE(curve, nullptr);
+    ASSERT_NE(node->GetTakeNode(1)->GetLightIntensity(), nullptr);
+    curve->SetValue(3);
+    EXPECT_EQ(glow.mIntensity->AsDouble(), 3);
+
+    KOzaUserProperty* property = mManager->CreateKOzaUserProperty("intensity", "Real", "");
+    property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+    node->AddProperty(property);
+    property->SetDefaultValue(9.0);
+    node->RemoveProperty(property);
+    EXPECT_EQ(node->GetTakeNode(0)->GetLightIntensity(), curve);
+    EXPECT_EQ(curve->GetValue(), 3);
+
+    EXPECT_EQ(CreateNode("Other")->SetNodeAttribute(&glow), nullptr);
+    EXPECT_EQ(node->GetNodeAttribute(), nullptr);
+    EXPECT_EQ(node->GetTakeNode(1)->GetLightIntensity(), nullptr);
+    glow.GetNode()->SetNodeAttribute(nullptr);
+}
+
+TEST_F(KOzaTakeNodeContainerTest, AnimatableUserPropertiesHaveAChannelInEveryTake) {
+    KOzaNode* node = CreateNode("Node");
+    node->CreateTakeNode("Run");
+    KOzaUserProperty* property = mManager->CreateKOzaUserProperty("Wind", "Vector", "");
+    property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+    node->AddProperty(property);
+    node->SetCurrentTakeNode("Run");
+    property->SetDefaultValue(1.0, 2.0, 3.0);
+    for (int take = 0; take < 2; ++take) {
+        EXPECT_EQ(node->GetTakeNode(take)->GetPropertyAnimation(property, 2)->GetValue(), 3.0f);
+        EXPECT_EQ(node->GetTakeNode(take)->GetPropertyAnimation(property, 3), nullptr);
+    }
+    node->RemoveProperty(property);
+    EXPECT_EQ(node->GetTakeNode(1)->GetKFCurve(nullptr, "Wind", "X"), nullptr);
+}
+
+TEST_F(KOzaTakeNodeContainerTest, CopiedTakesHaveLayersAndTimeWarps) {
+    KOzaTakeNode take("Run");
+    KFCurveNode* channel = take.GetKFCurveNode()->FindOrCreate("Bend");
+    channel->SetMultiLayer(true);
+    channel->CreateLayerAt(2);
+    channel->LayerGet(2)->FCurveGet()->SetValue(5);
+    KFCurveNode* timeWarp = new KFCurveNode("Warp", "Warp", nullptr, 0, 0);
+    timeWarp->CreateFCurve();
+    timeWarp->FCurveGet()->SetValue(3);
+    channel->TimeWarpSet(timeWarp);
+
+    const KOzaTakeNode copy(take);
+    timeWarp->FCurveGet()->SetValue(4);
+    const KFCurveNode* copied = copy.GetKFCurveNode()->Get(0);
+    ASSERT_NE(const_cast<KFCurveNode*>(copied)->LayerGet(2), nullptr);
+    EXPECT_EQ(const_cast<KFCurveNode*>(copied)->LayerGet(2)->FCurveGet()->GetValue(), 5);
+    ASSERT_NE(copied->TimeWarpGet(), nullptr);
+    EXPECT_EQ(copied->TimeWarpGet()->FCurveGet()->GetValue(), 3);
+}
+
+TEST_F(KOzaTakeNodeContainerTest, TurnsTheTranslationAtEveryKey) {
+    KOzaTakeNode* take = CreateNode("Node")->GetDefaultTakeNode();
+    const KTime one = KTime(1 * KTime::kTicksPerSecond), two = KTime(2 * KTime::kTicksPerSecond);
+    take->GetTranslationX()->KeySetValue(take->GetTranslationX()->KeyAdd(one), 3);
+    take->GetTranslationY()->KeySetValue(take->GetTranslationY()->KeyAdd(two), 5);
+    take->GetTranslationZ()->SetValue(7);
+    ASSERT_TRUE(take->AddRotationToTranslation({0, 0, 90, 0}));
+    EXPECT_EQ(take->GetTranslationZ()->KeyGetCount(), 2);
+    EXPECT_FLOAT_EQ(take->GetTranslationX()->Evaluate(one), -5);
+    EXPECT_FLOAT_EQ(take->GetTranslationY()->Evaluate(two), 3);
+    EXPECT_FLOAT_EQ(take->GetTranslationZ()->GetValue(), 7);
+
+    KOzaTakeNode empty("Run");
+    EXPECT_FALSE(empty.AddRotationToTranslation({0, 0, 90, 0}));
+    EXPECT_STREQ(empty.GetLastErrorString(), "Curve not found");
+}
+
+} // namespace
+} // namespace ozaplugins_200602
