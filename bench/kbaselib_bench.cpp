@@ -7,6 +7,7 @@
 #include "kobject/kpropertytable.h"
 
 #include <algorithm>
+#include <memory>
 #include <random>
 #include <string>
 #include <unordered_map>
