@@ -232,8 +232,4 @@ void KOzaNode::ResetPivotSet(EPivotSet set) {
     }
 }
 
-// The geometry's source defines these, and takes the place of them.
-[[gnu::weak]] KOzaGeometry* KOzaNode::GetGeometry() const { return nullptr; }
-[[gnu::weak]] void KOzaGeometry::ApplyPivot() {}
-
 } // namespace ozaplugins_200602
