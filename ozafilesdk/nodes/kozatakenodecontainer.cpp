@@ -20,16 +20,6 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
-/// The curve's listeners do not hear of the change.
-void SetValueQuietly(KFCurve* curve, double value) {
-    if (!curve)
-        return;
-    curve->CallbackEnable(false);
-    curve->SetValue(static_cast<float>(value));
-    curve->CallbackClear();
-    curve->CallbackEnable(true);
-}
-
 /// The curve of a component; channels of one component have their curve themselves.
 KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
     if (count == 1)
@@ -53,6 +43,15 @@ int GetCurveCount(const KProperty& property) {
     default:
         return 1;
     }
+}
+
+void SetValueQuietly(KFCurve* curve, double value) {
+    if (!curve)
+        return;
+    curve->CallbackEnable(false);
+    curve->SetValue(static_cast<float>(value));
+    curve->CallbackClear();
+    curve->CallbackEnable(true);
 }
 
 void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property) {
@@ -357,15 +356,20 @@ void KOzaTakeNodeContainer::UnregisterAllDefaultTakeCallback() {
         UnregisterDefaultTakeCallback(callback);
 }
 
+void KOzaTakeNodeContainer::UnbindProperty(const KProperty& property) {
+    for (int i = mCallbacks.GetCount() - 1; i >= 0; --i) {
+        KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
+        if (callback->mProperty == &property)
+            UnregisterDefaultTakeCallback(callback);
+    }
+}
+
 void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
     // A handler at its end takes all its properties along.
     if (GetPropertyHandler()->GetObjectStatusFlag(KObject::kBeingDestructed))
         UnregisterAllDefaultTakeCallback();
-    for (int i = mCallbacks.GetCount() - 1; property->IsAnimatable() && i >= 0; --i) {
-        KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
-        if (callback->mProperty == property)
-            UnregisterDefaultTakeCallback(callback);
-    }
+    else if (property->IsAnimatable())
+        UnbindProperty(*property);
     KOzaObject::HandlerPropertyRemoved(property, wasPublished);
 }
 

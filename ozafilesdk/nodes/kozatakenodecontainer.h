@@ -116,6 +116,8 @@ public:
     /// Sets the pointer to null.
     void UnregisterDefaultTakeCallback(KOzaDefaultTakeCallback*& callback);
     void UnregisterAllDefaultTakeCallback();
+    /// Ends all bindings of a property.
+    void UnbindProperty(const KProperty& property);
 
     /// Binds all properties of FillPropertyList, those of the attribute included, to the curves that the
     /// default take has now, and gives them the values of these curves. A property whose value only has more
@@ -174,6 +176,9 @@ protected:
 
 /// The number of curves that a property takes: one for each of its components, four at most.
 int GetCurveCount(const KProperty& property);
+
+/// Gives a curve a default value of which its listeners do not hear.
+void SetValueQuietly(KFCurve* curve, double value);
 
 /// Gives the curves of a channel the value of a property as their default value. Nobody hears of it.
 void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property);
