@@ -20,16 +20,6 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
-/// The curve's listeners do not hear of the change.
-void SetValueQuietly(KFCurve* curve, double value) {
-    if (!curve)
-        return;
-    curve->CallbackEnable(false);
-    curve->SetValue(static_cast<float>(value));
-    curve->CallbackClear();
-    curve->CallbackEnable(true);
-}
-
 /// The curve of a component; channels of one component have their curve themselves.
 KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
     if (count == 1)
@@ -53,6 +43,15 @@ int GetCurveCount(const KProperty& property) {
     default:
         return 1;
     }
+}
+
+void SetValueQuietly(KFCurve* curve, double value) {
+    if (!curve)
+        return;
+    curve->CallbackEnable(false);
+    curve->SetValue(static_cast<float>(value));
+    curve->CallbackClear();
+    curve->CallbackEnable(true);
 }
 
 void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property) {
@@ -286,6 +285,14 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
     return root->Get(root->Find(channel));
 }
 
+void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; i < handler->GetPropertyCount(); ++i) {
+        if (handler->GetProperty(i)->IsAnimatable())
+            CreateChannelsForProperty(handler->GetProperty(i), takeNode);
+    }
+}
+
 void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode) {
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
         FindPropertyChannel(*property, *takeNode))
@@ -332,12 +339,17 @@ void KOzaTakeNodeContainer::UnregisterAllDefaultTakeCallback() {
         UnregisterDefaultTakeCallback(callback);
 }
 
-void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
-    for (int i = mCallbacks.GetCount() - 1; property->IsAnimatable() && i >= 0; --i) {
+void KOzaTakeNodeContainer::UnbindProperty(const KProperty& property) {
+    for (int i = mCallbacks.GetCount() - 1; i >= 0; --i) {
         KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
-        if (callback->mProperty == property)
+        if (callback->mProperty == &property)
             UnregisterDefaultTakeCallback(callback);
     }
+}
+
+void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
+    if (property->IsAnimatable())
+        UnbindProperty(*property);
     KOzaObject::HandlerPropertyRemoved(property, wasPublished);
 }
 
