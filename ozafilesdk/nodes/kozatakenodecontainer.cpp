@@ -285,6 +285,14 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
     return takeNode.FindChannel(channel);
 }
 
+void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; i < handler->GetPropertyCount(); ++i) {
+        if (handler->GetProperty(i)->IsAnimatable())
+            CreateChannelsForProperty(handler->GetProperty(i), takeNode);
+    }
+}
+
 void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode) {
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
         FindPropertyChannel(*property, *takeNode))
