@@ -471,10 +471,7 @@ void KOzaNode::AddChannels(KOzaTakeNode* takeNode) {
     takeNode->GetKFCurveNode()->Add(visibility);
 
     // The user's own properties, and what the attribute animates.
-    for (int i = 0; i < mProperties->GetPropertyCount(); ++i) {
-        if (mProperties->GetProperty(i)->IsAnimatable())
-            CreateChannelsForProperty(mProperties->GetProperty(i), takeNode);
-    }
+    KOzaTakeNodeContainer::AddChannels(takeNode);
     if (mAttribute)
         mAttribute->AddChannels(takeNode);
 }
