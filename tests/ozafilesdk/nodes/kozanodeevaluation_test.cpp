@@ -180,6 +180,8 @@ TEST_F(KOzaNodeEvaluationTest, PropertiesCarryPivotsAndLimits) {
     EXPECT_EQ(target->GetGeometricScaling(KOzaNode::eSourceSet), KOzaVector4(2, 2, 2, 1));
     EXPECT_EQ(target->GetScalingPivot(KOzaNode::eDestinationSet), KOzaVector4());
     EXPECT_TRUE(target->GetDefaultTakeNode()->GetKFCurveNode()->FindRecursive("R")->GetUseQuaternion());
+    EXPECT_EQ(target->GetDefaultTakeNode()->GetKFCurveNode()->FindRecursive("R")->GetRotationOrder(),
+              2 * eEulerZXY);
     bool x = true, y = false, z = true;
     target->GetLimits().mScalingLimits.GetLimitMaxActive(x, y, z);
     EXPECT_TRUE(!x && y && !z);
