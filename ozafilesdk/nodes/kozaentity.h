@@ -83,7 +83,7 @@ public:
     bool AddConstraint(KOzaConstraint* constraint);
     bool RemoveConstraint(KOzaConstraint* constraint);
     int GetConstraintCount();
-    /// A type outside 1 to 7 counts everything in the list, but names no constraint.
+    /// A type outside 1 to 7 means everything in the list; a deformer there is null.
     int GetConstraintCount(EOzaConstraintType type);
     KOzaConstraint* GetConstraint(int index);
     KOzaConstraint* GetConstraint(int index, EOzaConstraintType type);

@@ -282,7 +282,7 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
         if (transform && std::strcmp(name, row[0]) == 0)
             return transform->Get(transform->Find(channel));
     }
-    return root->Get(root->Find(channel));
+    return takeNode.FindChannel(channel);
 }
 
 void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {
@@ -297,16 +297,41 @@ void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaT
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
         FindPropertyChannel(*property, *takeNode))
         return;
-    const int count = GetCurveCount(*property);
-    KFCurveNode* channel = takeNode->GetKFCurveNode()->FindOrCreate(
-        GetEffectivePropertyName(property->GetPropertyName()), count == 1);
-    for (int i = 0; count > 1 && i < count; ++i) {
-        if (!channel->Get(i))
-            channel->FindOrCreate(kComponentNames[i]);
+    const KString name = GetEffectivePropertyName(property->GetPropertyName());
+    KFCurveNode* channel = takeNode->FindChannel(name);
+    if (!channel) {
+        channel = KFCurveNodeCreate(name, nullptr, 0, 0);
+        takeNode->GetKFCurveNode()->Add(channel);
     }
-    UpdateDefaultValuesWithProperty(channel, property);
-    if (takeNode->IsDefaultTake())
-        BindChannel(*property, *channel);
+    FillChannel(*property, *channel, *takeNode);
+}
+
+void KOzaTakeNodeContainer::CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode) {
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; handler && i < handler->GetPropertyCount(); ++i) {
+        KProperty* property = handler->GetProperty(i);
+        const char* name = property->GetPropertyName();
+        if (!property->IsAnimatable() || IsChannelReserved(name, *property))
+            continue;
+        KFCurveNode* channel = KFCurveNodeCreate(GetEffectivePropertyName(name), nullptr, 0, 0);
+        emptyTakeNode->GetKFCurveNode()->Add(channel);
+        FillChannel(*property, *channel, *emptyTakeNode);
+    }
+}
+
+/// Gives a channel its missing curves and the property's value. In the default take it is bound.
+void KOzaTakeNodeContainer::FillChannel(KProperty& property, KFCurveNode& channel,
+                                        const KOzaTakeNode& takeNode) {
+    const int count = GetCurveCount(property);
+    if (count == 1 && !channel.FCurveGet())
+        channel.FCurveSet(KFCurveCreate());
+    for (int i = 0; count > 1 && i < count; ++i) {
+        if (!channel.Get(i))
+            channel.FindOrCreate(kComponentNames[i]);
+    }
+    UpdateDefaultValuesWithProperty(&channel, &property);
+    if (takeNode.IsDefaultTake())
+        BindChannel(property, channel);
 }
 
 /// Binds the curves of a channel.
@@ -348,7 +373,10 @@ void KOzaTakeNodeContainer::UnbindProperty(const KProperty& property) {
 }
 
 void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
-    if (property->IsAnimatable())
+    // A handler at its end takes all its properties along.
+    if (GetPropertyHandler()->GetObjectStatusFlag(KObject::kBeingDestructed))
+        UnregisterAllDefaultTakeCallback();
+    else if (property->IsAnimatable())
         UnbindProperty(*property);
     KOzaObject::HandlerPropertyRemoved(property, wasPublished);
 }

@@ -107,6 +107,9 @@ public:
     /// Builds the channel of a property, with the property's value. In the default take it is bound. Does
     /// nothing when there is one already or the name is taken.
     void CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode);
+    /// Builds those of all animatable properties of the handler, whose names differ, in a take node that has
+    /// no channels yet: no search for each of them.
+    void CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode);
 
     /// Binds a curve of the default take to one component of a property, until the curve or the property is
     /// destroyed. Nothing happens when one of them is null.
@@ -147,6 +150,7 @@ private:
     int FindTakeNode(const char* name) const;
     void DeleteTakeNode(int index);
     void DeleteTakeNodes();
+    void FillChannel(KProperty& property, KFCurveNode& channel, const KOzaTakeNode& takeNode);
     void BindChannel(KProperty& property, KFCurveNode& channel);
     void AnimateProperty(KProperty& property);
 
