@@ -2,6 +2,8 @@
 
 #include "kbaselib/kgeometry.h"
 #include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
@@ -57,8 +59,9 @@ bool KOzaGeometryConverter::ReplaceGeometry(KOzaNode& node, KOzaGeometry* replac
     node.SetNodeAttribute(replacement);
 
     int index = 0;
-    for (int shape = 0; index < replacement->GetShapeCount() && shape < old->GetShapeCount(); ++shape) {
-        if (std::strcmp(replacement->GetShapeName(index), old->GetShapeName(shape)) != 0)
+    for (int shape = 0; shape < old->GetShapeCount(); ++shape) {
+        const char* name = replacement->GetShapeName(index);
+        if (!name || std::strcmp(name, old->GetShapeName(shape)) != 0)
             continue;
         for (int take = 0; take < node.GetTakeNodeCount(); ++take) {
             const KFCurve* curve = curves[shape * node.GetTakeNodeCount() + take];
