@@ -24,6 +24,11 @@ KStringListItem* FindSorted(const KArrayTemplate<KStringListItem*>& items, const
 
 } // namespace
 
+KStringList::KStringList(std::initializer_list<const char*> texts) {
+    for (const char* text : texts)
+        Add(text);
+}
+
 KStringList& KStringList::operator=(const KStringList& other) {
     CopyFrom(&other);
     return *this;

@@ -4,6 +4,7 @@
 #include "kbaselib/kstring.h"
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -27,6 +28,8 @@ public:
     K_SDK_ALLOCATED
 
     KStringList() = default;
+    /// Texts with references 0.
+    KStringList(std::initializer_list<const char*> texts);
     KStringList(const KStringList& other) { CopyFrom(&other); }
     KStringList& operator=(const KStringList& other);
     ~KStringList() { Clear(); }

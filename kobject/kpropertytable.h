@@ -185,6 +185,11 @@ constexpr KPropertyRow KMakeAnimatedRow(const char* name, const char* dataTypeNa
     ::ozaplugins_200602_KBaselib::KMakeAnimatedRow(                                                          \
         Name, ::ozaplugins_200602_KBaselib::KDataTypeName(DataTypeName))
 
+/// For text functions: the text of a value in a table that begins with that of 0; null for one without text.
+template <int Count, typename Value> const char* KGetEnumText(const char* const (&texts)[Count], Value value) {
+    return value >= 0 && value < Count ? texts[value] : nullptr;
+}
+
 /// Declares the properties of one table, in its order, with their initial values.
 void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows);
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "kbaselib/kvector.h"
 #include "ozafilesdk/geometry/kozalayercontainer.h"
 
 namespace ozaplugins_200602 {
@@ -18,10 +17,15 @@ public:
     int GetControlPointsCount() const { return mControlPoints.GetCount(); }
     /// Valid until points are added or removed; null without points.
     KOzaVector4* GetControlPoints() const { return mControlPoints.GetArray(); }
-    /// Null when layer 0 has no normals.
+    /// The direct array of the normals. Null when layer 0 has none.
     KOzaVector4* GetNormals() const;
+    int GetNormalsCount() const;
     /// Both grow to the index. Nothing happens when layer 0 has no normals.
     void SetControlPointAt(const KOzaVector4& point, const KOzaVector4& normal, int index);
+
+    /// Gives the geometry new control points: number i is a copy of the one that was number sources[i], and
+    /// has its entry in all layer elements by control point. What a source lacks is zero.
+    virtual void RenumberControlPoints(const KArrayTemplate<int>& sources);
 
     /// Copies layers and control points.
     void Copy(const KOzaGeometryBase& source);

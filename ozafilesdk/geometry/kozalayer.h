@@ -1,15 +1,19 @@
 #pragma once
 
-#include "kbaselib/kalloc.h"
 #include "kbaselib/karray.h"
-#include "kbaselib/knamespaces.h"
 #include "kbaselib/kstring.h"
 #include "kbaselib/kvector.h"
 #include "ozafilesdk/nodes/kozacolor.h"
+#include "ozafilesdk/nodes/kozamanaged.h"
+
+#include <tuple>
+#include <type_traits>
 
 namespace ozaplugins_200602 {
 
+class KOzaEntity;
 class KOzaMaterial;
+class KOzaObject;
 class KOzaTexture;
 
 /// What all layer elements say of themselves: to what of the geometry their values belong, and how these are
@@ -38,23 +42,118 @@ public:
     /// are connected to the node. Index to direct: an index for each, into the values.
     enum EReferenceMode : int { eDirect = 0, eIndex = 1, eIndexToDirect = 2 };
 
+    // The modes as files write them. Any other number has the text of 0, and any other text stands for 0.
+
+    static const char* GetMappingModeText(int mode);
+    static EMappingMode FindMappingMode(const char* text);
+    static const char* GetReferenceModeText(int mode);
+    static EReferenceMode FindReferenceMode(const char* text);
+
     EMappingMode mMappingMode = eNone;
     EReferenceMode mReferenceMode = eDirect;
     KString mName;
 };
 
-/// The values of one layer element. Materials and textures in it belong to the manager.
+/// The materials or textures of a layer element, which belong to the manager. When one is destroyed, null
+/// takes its place, so that indices into the list stay right.
+///
+/// While the geometry belongs to a scene, each item counts there as one use, unless its element only has
+/// indices.
+class KOzaMediaArrayBase : private IKOzaReferrer {
+public:
+    explicit KOzaMediaArrayBase(const KOzaLayerElement& element) : mElement(element) {}
+    KOzaMediaArrayBase(const KOzaMediaArrayBase&) = delete;
+    /// Copies the items; element and scene stay.
+    KOzaMediaArrayBase& operator=(const KOzaMediaArrayBase& other);
+    ~KOzaMediaArrayBase();
+
+    int GetCount() const { return mObjects.GetCount(); }
+    bool ValidateIndex(int index) const { return mObjects.ValidateIndex(index); }
+    /// The item as a scene object; null outside the array.
+    KOzaObject* GetObject(int index) const { return mObjects[index]; }
+    /// The object must be of the array's kind.
+    int AddObject(KOzaObject* object);
+    void Clear();
+
+    /// The scene in which the items count, or null.
+    void SetEntity(KOzaEntity* entity);
+
+protected:
+    void SetObject(int index, KOzaObject* object);
+    KOzaObject* TakeObject(int index);
+
+    KArrayTemplate<KOzaObject*> mObjects;
+
+private:
+    void ObjectDestroyed(KOzaManaged& object) override;
+    void Hold(KOzaObject* object);
+    void LetGo(KOzaObject* object);
+    void UpdateCounting();
+
+    const KOzaLayerElement& mElement;
+    KOzaEntity* mEntity = nullptr;
+    /// Where the items are counted now.
+    KOzaEntity* mCountedIn = nullptr;
+};
+
+/// The same as an array of T*, which is KOzaMaterial* or KOzaTexture*.
+template <typename T> class KOzaMediaArray : public KOzaMediaArrayBase {
+public:
+    using KOzaMediaArrayBase::KOzaMediaArrayBase;
+
+    /// Null outside the array.
+    T* operator[](int index) const { return FromObject(GetObject(index)); }
+    T* GetAt(int index) const { return (*this)[index]; }
+
+    /// The index of the new item.
+    int Add(T* item) { return AddObject(ToObject(item)); }
+    void SetAt(int index, T* item) { SetObject(index, ToObject(item)); }
+    T* RemoveAt(int index) { return FromObject(TakeObject(index)); }
+    /// The first such item, or -1.
+    int Find(const T* item) const { return mObjects.Find(ToObject(const_cast<T*>(item))); }
+
+    static KOzaObject* ToObject(T* item);
+    /// The object must be of that kind.
+    static T* FromObject(KOzaObject* object);
+};
+
+/// The values of one layer element.
 template <typename T> class KOzaLayerElementTemplate : public KOzaLayerElement {
 public:
-    KArrayTemplate<T> mDirectArray;
+    using DirectArray =
+        std::conditional_t<std::is_pointer_v<T>, KOzaMediaArray<std::remove_pointer_t<T>>, KArrayTemplate<T>>;
+
+    /// The place in the direct array of what belongs to a mapped item (a control point, a corner or a
+    /// polygon, whichever the mapping mode says), or -1.
+    int GetDirectIndex(int item) const {
+        const int index = mReferenceMode == eDirect         ? item
+                          : mIndexArray.ValidateIndex(item) ? mIndexArray[item]
+                                                            : -1;
+        return mDirectArray.ValidateIndex(index) ? index : -1;
+    }
+
+    DirectArray mDirectArray = MakeDirectArray();
     KArrayTemplate<int> mIndexArray;
+
+private:
+    DirectArray MakeDirectArray() {
+        if constexpr (std::is_pointer_v<T>)
+            return DirectArray(*this);
+        else
+            return DirectArray();
+    }
 };
 
 class KOzaLayerElementTexture : public KOzaLayerElementTemplate<KOzaTexture*> {
 public:
+    enum EBlendMode : int { eTranslucent = 0, eAdd = 1, eModulate = 2, eModulate2 = 3, eMaxBlend = 4 };
+
     KOzaLayerElementTexture() { mReferenceMode = eIndexToDirect; }
 
-    int mBlendMode = 0; ///< translucent, add, modulate, modulate2, max blend
+    static const char* GetBlendModeText(int mode);
+    static EBlendMode FindBlendMode(const char* text);
+
+    EBlendMode mBlendMode = eTranslucent;
     double mAlpha = 1.0;
 };
 
@@ -77,29 +176,55 @@ public:
 
     void Clear();
 
-    KOzaLayerElementNormal* GetNormals() const { return mNormals; }
-    KOzaLayerElementMaterial* GetMaterials() const { return mMaterials; }
-    KOzaLayerElementTexture* GetTextures() const { return mTextures; }
-    KOzaLayerElementPolygonGroup* GetPolygonGroups() const { return mPolygonGroups; }
-    KOzaLayerElementUV* GetUVs() const { return mUVs; }
-    KOzaLayerElementVertexColor* GetVertexColors() const { return mVertexColors; }
+    KOzaLayerElementNormal* GetNormals() const { return Get<KOzaLayerElementNormal>(); }
+    KOzaLayerElementMaterial* GetMaterials() const { return Get<KOzaLayerElementMaterial>(); }
+    KOzaLayerElementTexture* GetTextures() const { return Get<KOzaLayerElementTexture>(); }
+    KOzaLayerElementPolygonGroup* GetPolygonGroups() const { return Get<KOzaLayerElementPolygonGroup>(); }
+    KOzaLayerElementUV* GetUVs() const { return Get<KOzaLayerElementUV>(); }
+    KOzaLayerElementVertexColor* GetVertexColors() const { return Get<KOzaLayerElementVertexColor>(); }
     KOzaLayerElement* GetLayerElementOfType(KOzaLayerElement::ELayerElementType type) const;
 
     /// The layer owns the element from now on; the one before is the caller's.
-    void SetNormals(KOzaLayerElementNormal* element) { mNormals = element; }
-    void SetMaterials(KOzaLayerElementMaterial* element) { mMaterials = element; }
-    void SetTextures(KOzaLayerElementTexture* element) { mTextures = element; }
-    void SetPolygonGroups(KOzaLayerElementPolygonGroup* element) { mPolygonGroups = element; }
-    void SetUVs(KOzaLayerElementUV* element) { mUVs = element; }
-    void SetVertexColors(KOzaLayerElementVertexColor* element) { mVertexColors = element; }
+    void SetNormals(KOzaLayerElementNormal* element) { Set(element); }
+    void SetMaterials(KOzaLayerElementMaterial* element) { Set(element); }
+    void SetTextures(KOzaLayerElementTexture* element) { Set(element); }
+    void SetPolygonGroups(KOzaLayerElementPolygonGroup* element) { Set(element); }
+    void SetUVs(KOzaLayerElementUV* element) { Set(element); }
+    void SetVertexColors(KOzaLayerElementVertexColor* element) { Set(element); }
+
+    // The same for code that serves several kinds: the class of the element tells which is meant.
+
+    template <typename Element> Element* Get() const { return std::get<Element*>(mElements); }
+    /// Makes the element when it is missing.
+    template <typename Element> Element& GetOrCreate() {
+        if (!Get<Element>())
+            Set(new Element);
+        return *Get<Element>();
+    }
+    template <typename Element> void Set(Element* element) {
+        std::get<Element*>(mElements) = element;
+        if constexpr (kHasMedia<Element>) {
+            if (element)
+                element->mDirectArray.SetEntity(mEntity);
+        }
+    }
+
+    /// Calls the visitor with each element that is there, in the order of their types. It takes an auto&.
+    template <typename Visitor> void VisitElements(Visitor visitor) const {
+        std::apply([&](auto*... elements) { ((elements ? visitor(*elements) : void()), ...); }, mElements);
+    }
+
+    /// The scene in which materials and textures count; the layer container sets it.
+    void SetEntity(KOzaEntity* entity);
 
 private:
-    KOzaLayerElementNormal* mNormals = nullptr;
-    KOzaLayerElementMaterial* mMaterials = nullptr;
-    KOzaLayerElementTexture* mTextures = nullptr;
-    KOzaLayerElementPolygonGroup* mPolygonGroups = nullptr;
-    KOzaLayerElementUV* mUVs = nullptr;
-    KOzaLayerElementVertexColor* mVertexColors = nullptr;
+    template <typename Element>
+    static constexpr bool kHasMedia = std::is_base_of_v<KOzaMediaArrayBase, typename Element::DirectArray>;
+
+    std::tuple<KOzaLayerElementNormal*, KOzaLayerElementMaterial*, KOzaLayerElementTexture*,
+               KOzaLayerElementPolygonGroup*, KOzaLayerElementUV*, KOzaLayerElementVertexColor*>
+        mElements{};
+    KOzaEntity* mEntity = nullptr;
 };
 
 } // namespace ozaplugins_200602

@@ -5,15 +5,13 @@
 
 namespace ozaplugins_200602 {
 
-class KOzaEntity;
-
 /// A node attribute with layers, which it owns: the base of all geometry.
 ///
 /// While it belongs to a scene, the scene counts the materials and textures in the direct arrays of its
 /// layers, unless the element only has indices.
-class KOzaLayerContainer : public KOzaNodeAttribute, private IKOzaReferrer {
+class KOzaLayerContainer : public KOzaNodeAttribute, protected IKOzaReferrer {
 public:
-    explicit KOzaLayerContainer(KOzaSdkManager& manager);
+    explicit KOzaLayerContainer(KOzaSdkManager& manager) : KOzaNodeAttribute(manager) {}
     ~KOzaLayerContainer() override;
 
     /// The index of the new layer.
@@ -21,7 +19,9 @@ public:
     void ClearLayers();
     int GetLayerCount() const { return mLayers.GetCount(); }
     /// Null when out of range.
-    KOzaLayer* GetLayer(int index) const;
+    KOzaLayer* GetLayer(int index) const { return mLayers[index]; }
+    /// Makes all layers up to that one when they are missing; null below 0.
+    KOzaLayer* GetOrCreateLayer(int index);
 
     // The layers that hold an element of one type, numbered by themselves.
 
@@ -38,12 +38,13 @@ public:
 
     /// The scene that counts the materials and textures; null for none.
     void SetEntity(KOzaEntity* entity) override;
-    void UnsetEntity();
+    void UnsetEntity() { SetEntity(nullptr); }
     KOzaEntity* GetEntity() const { return mEntity; }
     void FillUsedObjects(KArrayTemplate<KOzaObject*>& objects) override;
 
     // Materials and textures of one layer: get, count, index of a name, and add, which makes the layer and
-    // answers the index of one that is there already.
+    // answers the index of one that is there already. Elements that only have indices answer with what is
+    // connected to the node.
 
     KOzaMaterial* GM(int index, unsigned layer = 0) const;
     int GMC(unsigned layer = 0) const;
@@ -54,10 +55,10 @@ public:
     int GTI(const char* name, unsigned layer = 0) const;
     int AT(void* texture, unsigned layer = 0);
 
-private:
-    /// A material, a texture or the scene is gone.
+protected:
     void ObjectDestroyed(KOzaManaged& object) override;
 
+private:
     KOzaEntity* mEntity = nullptr;
     KArrayTemplate<KOzaLayer*> mLayers;
 };

@@ -67,12 +67,16 @@ bool KOzaWeightedMapping::Side::MakeRoom(int element) {
     if (stretch.Count < stretch.Capacity)
         return true;
 
-    const int start = Relations.GetCount();
+    // The last stretch can grow where it is.
+    const int end = Relations.GetCount();
     const int capacity = std::max(stretch.Capacity * 2, 1);
-    Relations.AddMultiple(capacity);
-    if (Relations.GetCount() == start)
+    const bool isLast = stretch.Start + stretch.Capacity == end;
+    const int start = isLast ? stretch.Start : end;
+    Relations.AddMultiple(start + capacity - end);
+    if (Relations.GetCount() == end)
         return false;
-    std::copy_n(Relations.GetArray() + stretch.Start, stretch.Count, Relations.GetArray() + start);
+    if (!isLast)
+        std::copy_n(Relations.GetArray() + stretch.Start, stretch.Count, Relations.GetArray() + start);
     stretch.Start = start;
     stretch.Capacity = capacity;
     return true;

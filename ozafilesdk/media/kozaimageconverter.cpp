@@ -1,6 +1,7 @@
 #include "ozafilesdk/media/kozaimageconverter.h"
 
 #include "kbaselib/kpath.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <climits>
 #include <cstdint>
@@ -46,6 +47,22 @@ void KOzaImageConverter::UnregisterConverterFunction(ConverterFunction function)
 bool KOzaImageConverter::Convert(int step, KString& fileName, ImageConverterBuffer& buffer) {
     const auto function = reinterpret_cast<ConverterFunction>(mFunctions.Get(ExtractFileExtension(fileName)));
     return function && function(step, fileName, buffer) == 0;
+}
+
+// The manager's part.
+
+KOzaImageConverter* KOzaSdkManager::AllocateKOzaImageConverter() { return new KOzaImageConverter(*this); }
+
+KOzaImageConverter* KOzaSdkManager::CreateKOzaImageConverter() {
+    return Keep(eImageConverters, AllocateKOzaImageConverter());
+}
+
+bool KOzaSdkManager::DestroyKOzaImageConverter(KOzaImageConverter* converter) {
+    return Destroy(eImageConverters, converter);
+}
+
+KOzaImageConverter* KOzaSdkManager::GetKOzaImageConverter(int index) const {
+    return GetKept<KOzaImageConverter>(eImageConverters, index);
 }
 
 } // namespace ozaplugins_200602

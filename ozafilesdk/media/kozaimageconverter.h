@@ -4,12 +4,11 @@
 #include "kbaselib/knamespaces.h"
 #include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
+#include "ozafilesdk/nodes/kozamanaged.h"
 
 #include <cstddef>
 
 namespace ozaplugins_200602 {
-
-class KOzaSdkManager;
 
 /// An image on its way from a media file into an embedded TIFF file, or back.
 ///
@@ -58,10 +57,8 @@ public:
 /// mOriginalFormat and name the TIFF file to write in fileName. A reader asks with the image of an embedded
 /// TIFF file (kAfterExtracting): the function writes it in the format that mOriginalFileName names and leaves
 /// the new file's name in fileName. 0 says that the step was carried out.
-class KOzaImageConverter {
+class KOzaImageConverter : public KOzaManaged {
 public:
-    K_SDK_ALLOCATED
-
     enum EStep : int { kBeforeEmbedding = 0, kAfterExtracting = 1 };
     using ConverterFunction = int (*)(int step, KString& fileName, ImageConverterBuffer& buffer);
 

@@ -1,5 +1,7 @@
 #include "ozafilesdk/media/kozathumbnail.h"
 
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+
 #include <cstring>
 
 namespace ozaplugins_200602 {
@@ -38,6 +40,16 @@ void KOzaThumbnail::Reallocate() {
         if (mPixels)
             std::memset(mPixels, 0, size);
     }
+}
+
+// The manager's part.
+
+KOzaThumbnail* KOzaSdkManager::AllocateKOzaThumbnail() { return new KOzaThumbnail; }
+
+KOzaThumbnail* KOzaSdkManager::CreateKOzaThumbnail() { return Keep(eThumbnails, AllocateKOzaThumbnail()); }
+
+bool KOzaSdkManager::DestroyKOzaThumbnail(KOzaThumbnail* thumbnail) {
+    return Destroy(eThumbnails, thumbnail);
 }
 
 } // namespace ozaplugins_200602

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kbaselib/kalloc.h"
+#include "ozafilesdk/nodes/kozamanaged.h"
 
 namespace ozaplugins_200602 {
 
@@ -11,10 +11,8 @@ namespace ozaplugins_200602 {
 ///     thumbnail->SetDataFormat(KOzaThumbnail::kRGBA);
 ///     thumbnail->SetSize(KOzaThumbnail::k128Pixels);
 ///     thumbnail->SetThumbnailImage(pixels);
-class KOzaThumbnail {
+class KOzaThumbnail : public KOzaManaged {
 public:
-    K_SDK_ALLOCATED
-
     /// Any format but RGB has four bytes a pixel.
     enum EDataFormat : int { kRGB = 0, kRGBA = 1 };
 
@@ -22,7 +20,7 @@ public:
     enum EImageSize : int { kNoSize = 0, k64Pixels = 64, k128Pixels = 128 };
 
     KOzaThumbnail() = default;
-    ~KOzaThumbnail() { OzaSdkDeleteArray(mPixels); }
+    ~KOzaThumbnail() override { OzaSdkDeleteArray(mPixels); }
     KOzaThumbnail(const KOzaThumbnail&) = delete;
     KOzaThumbnail& operator=(const KOzaThumbnail&) = delete;
 

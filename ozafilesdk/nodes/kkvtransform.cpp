@@ -1,6 +1,7 @@
 #include "ozafilesdk/nodes/kkvtransform.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace ozaplugins_200602 {
 
@@ -40,24 +41,29 @@ void Multiply(KmRow* result, const KmRow* first, const KmRow* second) {
                 first[i][0] * second[0][j] + first[i][1] * second[1][j] + first[i][2] * second[2][j];
 }
 
-/// The inverse of a 3x3 part by its cofactors; a singular one gives 0.
-void Invert(KmRow* result, const KmRow* m) {
-    double cofactors[3][3];
-    for (int i = 0; i < 3; ++i) {
-        const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
-        for (int j = 0; j < 3; ++j) {
-            const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
-            cofactors[i][j] = m[i1][j1] * m[i2][j2] - m[i1][j2] * m[i2][j1];
-        }
-    }
-    const double determinant =
-        m[0][0] * cofactors[0][0] + m[0][1] * cofactors[0][1] + m[0][2] * cofactors[0][2];
-    for (int i = 0; i < 3; ++i)
-        for (int j = 0; j < 3; ++j)
-            result[i][j] = Divide(cofactors[j][i], determinant);
-}
-
 } // namespace
+
+void KKVInvert(KgeAMatrix& result, const KgeAMatrix& matrix) {
+    // A flattened matrix has no inverse. Its rows then count as axes that have nothing to do with each other.
+    const double determinant = KmRdet(matrix);
+    double volume = kRoundingRest;
+    for (int i = 0; i < 3; ++i)
+        volume *= KVNLength(matrix[i], 3);
+    if (!(std::abs(determinant) > volume)) {
+        KmAi(result, matrix);
+        return;
+    }
+
+    // Each column is at right angles to the two rows that it does not belong to.
+    KgeAMatrix inverse;
+    for (int j = 0; j < 3; ++j) {
+        double column[3];
+        KVNCross(column, matrix[(j + 1) % 3], matrix[(j + 2) % 3]);
+        for (int i = 0; i < 3; ++i)
+            inverse.m[i][j] = column[i] / determinant;
+    }
+    result = inverse;
+}
 
 void KKVLimit::Clamp(double* vector) const {
     if (!HasFlags(kAnyAxis))
@@ -70,6 +76,55 @@ void KKVLimit::Clamp(double* vector) const {
         if (HasFlags(kMaxX << i) && vector[i] > max[i])
             vector[i] = max[i];
     }
+}
+
+void KKVTransform::AddRotationSpace(KgeRMatrix& rotation) const {
+    if (mRotationFlags & kPostRotation) {
+        KgeRMatrix inverse;
+        KmRR(rotation, rotation, KmRi(inverse, mPostRotation));
+    }
+    if (mRotationFlags & kPreRotation)
+        KmRR(rotation, mPreRotation, rotation);
+}
+
+void KKVTransform::RemoveRotationSpace(KgeRMatrix& rotation) const {
+    if (mRotationFlags & kPostRotation)
+        KmRR(rotation, rotation, mPostRotation);
+    if (mRotationFlags & kPreRotation)
+        KmRiR(rotation, mPreRotation, rotation);
+}
+
+void KKVTransform::ToLocalRotation(KgeRMatrix& local, const KgeRMatrix& rotation) const {
+    local = rotation;
+    if (UsesRotationSpace())
+        AddRotationSpace(local);
+}
+
+void KKVTransform::FromLocalRotation(KgeRMatrix& rotation, const KgeRMatrix& local) const {
+    rotation = local;
+    if (UsesRotationSpace())
+        RemoveRotationSpace(rotation);
+}
+
+void KKVTransform::ClampRotation(double* angles) const {
+    if (!mRotationSpaceForLimitOnly || !IsRotationActive() || !mRotationLimit.HasFlags(KKVLimit::kAnyAxis)) {
+        mRotationLimit.Clamp(angles);
+        return;
+    }
+    KgeRMatrix rotation;
+    KmXYZtoR(rotation, angles[0], angles[1], angles[2]);
+    RemoveRotationSpace(rotation);
+    KgeRVector inSpace;
+    mRotationOrder.M2V(inSpace, rotation);
+
+    // Within the limits the angles stay as they are, with all their full turns.
+    KgeRVector limited = inSpace;
+    mRotationLimit.Clamp(limited);
+    if (limited == inSpace)
+        return;
+    mRotationOrder.V2M(rotation, limited);
+    AddRotationSpace(rotation);
+    KmRtoVXYZ(angles, rotation);
 }
 
 void KKVTransform::SumPivots(KgeTVector& out, const KgeRMatrix& rotation, const KgeSMatrix& scaling) const {
@@ -125,11 +180,11 @@ void KKVTransform::GSM2LSM(KgeSMatrix& local, const KgeSMatrix& parentGlobal, co
             for (int j = 0; j < 3; ++j)
                 local.m[i][j] = i == j ? Divide(global.m[i][i], parentGlobal.m[i][i]) : 0.0;
     } else if (mInheritType == eInheritRSrs || mInheritType == eInheritRrs) {
-        double inherited[3][4], inverse[3][4];
-        GetInheritedScaling(inherited, mInheritType, parentGlobal, localRotation, parentLocalScaling);
-        Invert(inverse, inherited);
+        KgeAMatrix inherited, inverse;
+        GetInheritedScaling(inherited.m, mInheritType, parentGlobal, localRotation, parentLocalScaling);
+        KKVInvert(inverse, inherited);
         const KgeSMatrix all = global;
-        Multiply(local.m, all.m, inverse);
+        Multiply(local.m, all.m, inverse.m);
     }
 }
 

@@ -82,6 +82,19 @@ struct KKVTransform {
     KKVLimit mTranslationLimit;
     KKVLimit mScalingLimit;
 
+    // A node's rotation angles stand for a matrix in their order. Before the rotation comes the inverse of
+    // the post-rotation, after it the pre-rotation. All three count while the rotation limits are active,
+    // unless only limits use them: the angles then are plain XYZ angles.
+
+    bool IsRotationActive() const { return mRotationLimit.HasFlags(KKVLimit::kActive); }
+    bool UsesRotationSpace() const { return IsRotationActive() && !mRotationSpaceForLimitOnly; }
+    KKVRotationOrder GetAngleOrder() const { return UsesRotationSpace() ? mRotationOrder : eEulerXYZ; }
+    /// The local rotation of a matrix that angles stand for; and back.
+    void ToLocalRotation(KgeRMatrix& local, const KgeRMatrix& rotation) const;
+    void FromLocalRotation(KgeRMatrix& rotation, const KgeRMatrix& local) const;
+    /// Limits rotation angles, in the rotation space where only limits use it.
+    void ClampRotation(double* angles) const;
+
     /// The translation that offsets and pivots add for a local rotation and a local scaling, of which only
     /// the diagonal counts.
     void SumPivots(KgeTVector& out, const KgeRMatrix& rotation, const KgeSMatrix& scaling) const;
@@ -92,6 +105,13 @@ struct KKVTransform {
                  const KgeRMatrix& localRotation, const KgeSVector& parentLocalScaling) const;
     void GSM2LSM(KgeSMatrix& local, const KgeSMatrix& parentGlobal, const KgeSMatrix& global,
                  const KgeRMatrix& localRotation, const KgeSVector& parentLocalScaling) const;
+
+private:
+    void AddRotationSpace(KgeRMatrix& rotation) const;
+    void RemoveRotationSpace(KgeRMatrix& rotation) const;
 };
+
+/// The inverse of a 3x3 part, which may hold shear. An axis scaled to 0 stays 0. Row 3 is overwritten.
+void KKVInvert(KgeAMatrix& result, const KgeAMatrix& matrix);
 
 } // namespace ozaplugins_200602

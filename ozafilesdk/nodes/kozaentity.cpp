@@ -69,8 +69,20 @@ void KOzaEntity::Clear() {
 
 void KOzaEntity::ObjectDestroyed(KOzaManaged& object) {
     auto* gone = static_cast<KOzaObject*>(&object);
+    if (mTextures.GetUseCount(gone) > 0)
+        CountClips(*gone, false);
     for (KOzaReferenceList* list : {&mMaterials, &mTextures, &mVideos, &mGenericNodes})
         list->Forget(gone);
+}
+
+void KOzaEntity::UseChanged(KOzaManaged& object, KOzaManaged& used, bool isUsed) {
+    if (mTextures.GetUseCount(static_cast<KOzaObject*>(&object)) == 0)
+        return;
+    auto& clip = static_cast<KOzaObject&>(used);
+    if (isUsed)
+        AddUse(clip);
+    else
+        RemoveUse(clip);
 }
 
 // Nodes.
@@ -263,7 +275,20 @@ int KOzaEntity::GetUseCount(const KOzaObject& object) const {
     return count;
 }
 
+void KOzaEntity::CountConnection(KOzaObject& object, KPlug* user, bool isConnected) {
+    KOzaObject* owner = GetKOzaObjectOf(user);
+    if (auto* node = GetKOzaObjectOf<KOzaNode>(user)) {
+        if (KOzaEntity* entity = node->GetEntity())
+            isConnected ? entity->AddUse(object) : entity->RemoveUse(object);
+    } else if (owner && owner->GetNameSpace() == KOzaObject::eTextureNameSpace &&
+               object.GetNameSpace() == KOzaObject::eVideoNameSpace) {
+        owner->TellReferrersOfUse(object, isConnected);
+    }
+}
+
 void KOzaEntity::CountUse(KOzaReferenceList& list, KOzaObject& object) {
+    if (&list == &mVideos && list.GetUseCount(&object) == 0 && list.Find(object.GetName()))
+        GiveFreeName(object);
     if (list.Add(&object) && &list == &mTextures)
         CountClips(object, true);
 }
@@ -283,7 +308,7 @@ void KOzaEntity::CountClips(KOzaObject& texture, bool isUsed) {
         if (!clip || clip->GetNameSpace() != KOzaObject::eVideoNameSpace)
             continue;
         if (isUsed)
-            mVideos.Add(clip);
+            CountUse(mVideos, *clip);
         else
             mVideos.Remove(clip);
     }

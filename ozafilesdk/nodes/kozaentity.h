@@ -62,9 +62,13 @@ public:
     int GetMaterialIndex(const char* name);
 
     /// The same for a material, a texture or a clip, whatever its name; other kinds are ignored. A texture
-    /// takes its clips along: each counts one use more as long as the texture is in the register.
+    /// takes its clips along: each counts one use more as long as the texture is in the register. A clip that
+    /// comes to another one of its name gets a free name, since files tell clips apart by it.
     void AddUse(KOzaObject& object);
     void RemoveUse(KOzaObject& object);
+    /// A material, texture or clip was connected to another object, or disconnected: one use more or less in
+    /// the scene of that node, or in all scenes that use that texture.
+    static void CountConnection(KOzaObject& object, KPlug* user, bool isConnected);
     /// 0 for an object that is not in the register.
     int GetUseCount(const KOzaObject& object) const;
 
@@ -79,7 +83,7 @@ public:
     bool AddConstraint(KOzaConstraint* constraint);
     bool RemoveConstraint(KOzaConstraint* constraint);
     int GetConstraintCount();
-    /// A type outside 1 to 7 counts everything in the list, but names no constraint.
+    /// A type outside 1 to 7 means everything in the list; a deformer there is null.
     int GetConstraintCount(EOzaConstraintType type);
     KOzaConstraint* GetConstraint(int index);
     KOzaConstraint* GetConstraint(int index, EOzaConstraintType type);
@@ -155,6 +159,7 @@ private:
     };
 
     void ObjectDestroyed(KOzaManaged& object) override;
+    void UseChanged(KOzaManaged& object, KOzaManaged& used, bool isUsed) override;
 
     bool Add(KOzaReferenceList& list, KOzaObject* object);
     bool Remove(KOzaReferenceList& list, KOzaObject* object);
@@ -165,6 +170,8 @@ private:
     /// The error of KOzaReferenceList::Remove.
     int TakeUseBack(KOzaReferenceList& list, KOzaObject* object);
     void CountClips(KOzaObject& texture, bool isUsed);
+    /// Renames a clip, whose textures hear of it.
+    void GiveFreeName(KOzaObject& clip);
 
     // The deformers and constraints: objects that are connected to the list through their handlers.
     bool Connect(KOzaObject* object);

@@ -4,6 +4,8 @@
 
 namespace ozaplugins_200602 {
 
+void IKOzaReferrer::UseChanged(KOzaManaged&, KOzaManaged&, bool) {}
+
 void KOzaManaged::AddReferrer(IKOzaReferrer* referrer) {
     if (!referrer)
         return;
@@ -40,6 +42,14 @@ void KOzaManaged::TellReferrers() {
         mReferrers->FindEqual(key)->Value = 1;
         RemoveReferrer(referrer);
         referrer->ObjectDestroyed(*this);
+    }
+}
+
+void KOzaManaged::TellReferrersOfUse(KOzaManaged& used, bool isUsed) {
+    for (int i = 0; mReferrers && i < mReferrers->GetCount(); ++i) {
+        std::uintptr_t key = 0;
+        mReferrers->GetFromIndex(i, &key);
+        reinterpret_cast<IKOzaReferrer*>(key)->UseChanged(*this, used, isUsed);
     }
 }
 

@@ -17,6 +17,9 @@ public:
     /// anything else.
     virtual void ObjectDestroyed(KOzaManaged& object) = 0;
 
+    /// The object has begun to use another one, or no longer does: a texture its clip.
+    virtual void UseChanged(KOzaManaged& object, KOzaManaged& used, bool isUsed);
+
 protected:
     ~IKOzaReferrer() = default;
 };
@@ -40,6 +43,9 @@ public:
     /// Tells the referrers that the object goes. The manager does it while the object is still whole; what is
     /// destroyed without a manager does it at the latest in its destructor.
     void TellReferrers();
+
+    /// Tells them that the object uses another one, or no longer does.
+    void TellReferrersOfUse(KOzaManaged& used, bool isUsed);
 
 private:
     friend class KOzaSdkManager;

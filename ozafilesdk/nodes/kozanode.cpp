@@ -412,26 +412,6 @@ int KOzaNode::RemoveCharacterLink(KOzaCharacter* character, int type, int index,
 
 // Takes.
 
-void KOzaNode::ResetTakeCaches() {
-    for (KOzaTRSCache* cache : {mCurrentTakeCache, mDefaultTakeCache}) {
-        if (cache)
-            cache->Reset();
-    }
-}
-
-void KOzaNode::InvalidateEvaluation() {
-    ResetTakeCaches();
-    for (KOzaState* state : {mLocalState, mGlobalState}) {
-        if (state)
-            state->Reset();
-    }
-}
-
-void KOzaNode::KOzaTRSCache::Reset() {
-    mTKey = mRKey = mSKey = 0;
-    mTValid = mRValid = mSValid = mGlobalValid = false;
-}
-
 bool KOzaNode::SetCurrentTakeNode(int index) {
     ResetTakeCaches();
     return KOzaTakeNodeContainer::SetCurrentTakeNode(index);
@@ -491,10 +471,7 @@ void KOzaNode::AddChannels(KOzaTakeNode* takeNode) {
     takeNode->GetKFCurveNode()->Add(visibility);
 
     // The user's own properties, and what the attribute animates.
-    for (int i = 0; i < mProperties->GetPropertyCount(); ++i) {
-        if (mProperties->GetProperty(i)->IsAnimatable())
-            CreateChannelsForProperty(mProperties->GetProperty(i), takeNode);
-    }
+    KOzaTakeNodeContainer::AddChannels(takeNode);
     if (mAttribute)
         mAttribute->AddChannels(takeNode);
 }

@@ -269,6 +269,7 @@ public:
     // A local and a global state that callers fill and read themselves. A state is computed again when it is
     // asked for with an id that it does not have yet.
 
+    /// Limits apply to this node only, not to those below it.
     void SetLocalStateFromDefaultTake(bool recursive, bool applyLimits);
     void SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits);
     void SetDefaultTakeFromLocalState(bool recursive);
@@ -309,34 +310,52 @@ private:
     friend class KOzaNodeProperties;
     friend class KOzaSdkManager;
 
-    /// What was evaluated of one take.
+    /// The parts of a local transform, in the order of their channels and of what is kept of them.
+    enum ETransformPart : int { eTranslation, eRotation, eScaling, eTransformPartCount };
+
+    /// A place in the scene, with the rotation and the scaling that children inherit.
+    struct KOzaGlobal {
+        KOzaXMatrix mMatrix;
+        KgeRMatrix mR;
+        KgeSMatrix mS; ///< may hold shear
+    };
+    /// What was evaluated of one take. The time counts for the current take only.
     struct KOzaTRSCache {
         K_SDK_ALLOCATED
 
+        struct KValidity {
+            bool mIsValid = false;
+            KTime mTime;
+
+            bool IsFor(const KTime* time) const { return mIsValid && (!time || mTime == *time); }
+            void SetFor(const KTime* time) { *this = {true, time ? *time : KTime()}; }
+        };
+        struct KLocal : KValidity {
+            int mKey = 0; ///< where the search for keys begins
+            KOzaVector4 mValue;
+        };
+        struct KTakeGlobal : KValidity, KOzaGlobal {};
+
         void Reset();
 
-        int mTKey = 0, mRKey = 0, mSKey = 0; ///< where the search for keys begins
-        KTime mTTime, mRTime, mSTime;
-        bool mTValid = false, mRValid = false, mSValid = false;
-        KOzaVector4 mT, mR, mS;
-        bool mGlobalValid = false;
-        KTime mGlobalTime;
-        KOzaXMatrix mGlobal;
-        KOzaVector4 mGlobalT;
-        KOzaXMatrix mGlobalR; ///< a rotation
-        KOzaXMatrix mGlobalS; ///< may hold shear
+        KLocal mLocal[eTransformPartCount];
+        KTakeGlobal mGlobal;
     };
-    struct KOzaState {
+    struct KOzaLocalState {
         K_SDK_ALLOCATED
 
-        void Reset() { mId = ~0u; }
-
-        unsigned mId = ~0u;
-        KOzaXMatrix mMatrix;
+        unsigned mId = kNoId;
         KOzaVector4 mT;
-        KOzaXMatrix mR;
-        KOzaXMatrix mS; ///< of the local state, the diagonal counts
+        KgeRMatrix mR; ///< what the angles stand for, without pre- and post-rotation
+        KgeSVector mS;
     };
+    struct KOzaGlobalState : KOzaGlobal {
+        K_SDK_ALLOCATED
+
+        unsigned mId = kNoId;
+    };
+    static constexpr unsigned kNoId = ~0u;
+
     struct KOzaLinkToCharacter {
         KOzaCharacter* Character;
         int Type;
@@ -346,11 +365,24 @@ private:
         bool operator==(const KOzaLinkToCharacter&) const = default;
     };
 
-    // Made on first use.
-    KOzaTRSCache& GetCurrentTakeCache();
-    KOzaTRSCache& GetDefaultTakeCache();
-    KOzaState& GetLocalStateRecord();
-    KOzaState& GetGlobalStateRecord();
+    // Made on first use. Without a time, these mean the default take and its values that are no keys.
+    KOzaTRSCache& GetTakeCache(const KTime* time);
+    KOzaLocalState& GetLocalStateRecord();
+    KOzaGlobalState& GetGlobalStateRecord();
+
+    /// The default take while there is no current one.
+    const KOzaTakeNode* GetEvaluatedTake() const;
+    /// Null in a take that lacks the curves.
+    static KFCurveNode* FindTransformChannel(const KOzaTakeNode* takeNode, ETransformPart part);
+    KOzaVector4& GetLocalFromTake(ETransformPart part, const KTime* time, bool applyLimits);
+    KOzaXMatrix& GetGlobalFromTake(const KTime* time, EPivotSet set);
+    /// Brings every node from the first one above that is known down to this one up to date.
+    template <typename IsKnown, typename Compose>
+    void ComposeFromAbove(EPivotSet set, IsKnown isKnown, Compose compose);
+    void ComposeGlobal(KOzaGlobal& global, const KOzaVector4& T, const KgeRMatrix& rotation,
+                       const KgeSVector& S, const KOzaGlobal* parent, const KgeSVector& parentS) const;
+    void DecomposeGlobal(unsigned id);
+    void SetLocalStateFromTake(const KTime* time, bool recursive, bool applyLimits);
 
     KOzaNode* GetLastChild() const;
     /// Whether the child may come below this node: it is neither this node nor above it.
@@ -382,8 +414,8 @@ private:
     bool mSelected = false;
     KOzaTRSCache* mCurrentTakeCache = nullptr;
     KOzaTRSCache* mDefaultTakeCache = nullptr;
-    KOzaState* mLocalState = nullptr;
-    KOzaState* mGlobalState = nullptr;
+    KOzaLocalState* mLocalState = nullptr;
+    KOzaGlobalState* mGlobalState = nullptr;
     KError mError;
 };
 

@@ -57,6 +57,9 @@ public:
     /// Appends these materials and textures.
     virtual void FillUsedObjects(KArrayTemplate<KOzaObject*>&) {}
 
+    /// A clip that is a source of the node has this file. A light shows it, and passes the name no further.
+    virtual void SetFileNameFromVideo(const char*) {}
+
     // For the copy of nodes; K_DECLARE_NODE_ATTRIBUTE writes both.
 
     /// A new attribute of the same kind, owned by the manager; null when the kind is not made for nodes.

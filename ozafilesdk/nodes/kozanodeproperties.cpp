@@ -89,10 +89,6 @@ constexpr KPropertyRow kRows[] = {
     K_ANIMATED_PROPERTY("Visibility", "Visibility").Initially(1.0),
 };
 
-template <int Count, typename Value> const char* GetText(const char* const (&texts)[Count], Value value) {
-    return value >= 0 && value < Count ? texts[value] : nullptr;
-}
-
 } // namespace
 
 KOzaNodeProperties::KOzaNodeProperties(KOzaNode& owner) : KOzaAnimatedHandler(owner) {
@@ -105,12 +101,12 @@ KOzaNode* KOzaNodeProperties::GetKOzaNode() { return static_cast<KOzaNode*>(&mOw
 const char* KOzaNodeProperties::RotationOrderAsString(ERotationOrder order) {
     static constexpr const char* texts[] = {"Euler XYZ", "Euler XZY", "Euler YZX",  "Euler YXZ",
                                             "Euler ZXY", "Euler ZYX", "Spheric XYZ"};
-    return GetText(texts, order);
+    return KGetEnumText(texts, order);
 }
 
 const char* KOzaNodeProperties::InheritTypeAsString(ETransformInheritType type) {
     static constexpr const char* texts[] = {"RrSs", "RrSs", "Rrs"};
-    return GetText(texts, type);
+    return KGetEnumText(texts, type);
 }
 
 bool KOzaNodeProperties::PlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,

@@ -130,12 +130,16 @@ public:
     // Pivot sets (0 the source set, 1 the destination set) and the evaluation transform. Most nodes never
     // change theirs: they exist from the first write on, and read as new ones before it.
 
+    bool HasPivot(int set) const { return mPivots[set] != nullptr; }
+    bool HasTransform() const { return mTransform != nullptr; }
     const KOzaPivot& ReadPivot(int set) const;
     KOzaPivot& GetPivot(int set);
     const KKVTransform& ReadTransform() const;
     KKVTransform& GetTransform();
     /// Both sets and the transform, limits included.
     void CopyPivotsFrom(const KOzaNodeProperties& source);
+    /// The set becomes a new one; the transform does not hear of it.
+    void ResetPivot(int set) { mPivots[set].reset(); }
     /// Both sets, and what the transform has of them, become new ones; limits and inherit type stay.
     void ResetPivots();
 

@@ -85,6 +85,24 @@ K_PLAIN_VECTOR(GeometricTranslation)
 K_PLAIN_VECTOR(GeometricRotation)
 K_PLAIN_VECTOR(GeometricScaling)
 
+void KOzaNode::PivotSetToKVTransform(EPivotSet set) {
+    // What was never written is the same on both sides.
+    if (!mProperties->HasPivot(set) && !mProperties->HasTransform())
+        return;
+    const KOzaNodeProperties::KOzaPivot& pivot = mProperties->ReadPivot(set);
+    KKVTransform& transform = GetKVTransform();
+    transform.mRotationOrder = 2 * pivot.mRotationOrder;
+    transform.mRotationSpaceForLimitOnly = pivot.mRotationSpaceForLimitOnly;
+    std::uint32_t& flags = transform.mPivotFlags;
+    Mirror(pivot.mRotationOffset, transform.mRotationOffset, flags, KKVTransform::kRotationOffset);
+    Mirror(pivot.mRotationPivot, transform.mRotationPivot, flags, KKVTransform::kRotationPivot);
+    Mirror(pivot.mScalingOffset, transform.mScalingOffset, flags, KKVTransform::kScalingOffset);
+    Mirror(pivot.mScalingPivot, transform.mScalingPivot, flags, KKVTransform::kScalingPivot);
+    std::uint32_t& rotationFlags = transform.mRotationFlags;
+    Mirror(pivot.mPreRotation, transform.mPreRotation, rotationFlags, KKVTransform::kPreRotation);
+    Mirror(pivot.mPostRotation, transform.mPostRotation, rotationFlags, KKVTransform::kPostRotation);
+}
+
 // Inheriting, and whether the rotation's order and frame count.
 
 void KOzaNode::SetTransformationInheritType(ETransformInheritType type) {

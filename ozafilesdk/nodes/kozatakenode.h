@@ -5,6 +5,8 @@
 #include "kfcurve/kfcurvenode.h"
 #include "kobject/kdatatype.h"
 
+#include <memory>
+
 namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KFCurve::KFCurve;
@@ -37,6 +39,11 @@ public:
 
     /// The root. The take node owns the tree.
     KFCurveNode* GetKFCurveNode() const { return mRoot; }
+
+    /// The root's child of that name, without regard to case; null when there is none.
+    KFCurveNode* FindChannel(const char* name) const;
+    /// Gives one of the root's children another name.
+    void RenameChannel(KFCurveNode& channel, const char* name);
 
     /// Widens the interval to all keys; false when there are none.
     bool GetAnimationInterval(KTime& start, KTime& stop) const;
@@ -142,12 +149,16 @@ public:
     const char* GetLastErrorString() const { return mError ? mError->GetLastErrorString() : ""; }
 
 private:
+    struct ChannelIndex;
+
     KFCurve* GetSourceCurve(const KOzaObject* source, const char* channel, const char* component);
     KFCurve* Checked(KFCurve* curve);
 
     KString mName;
     KFCurveNode* mRoot;
     KError* mError = nullptr;
+    /// Made when one of many channels is searched for the first time.
+    mutable std::unique_ptr<ChannelIndex> mChannels;
 };
 
 } // namespace ozaplugins_200602

@@ -20,16 +20,6 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
-/// The curve's listeners do not hear of the change.
-void SetValueQuietly(KFCurve* curve, double value) {
-    if (!curve)
-        return;
-    curve->CallbackEnable(false);
-    curve->SetValue(static_cast<float>(value));
-    curve->CallbackClear();
-    curve->CallbackEnable(true);
-}
-
 /// The curve of a component; channels of one component have their curve themselves.
 KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
     if (count == 1)
@@ -53,6 +43,15 @@ int GetCurveCount(const KProperty& property) {
     default:
         return 1;
     }
+}
+
+void SetValueQuietly(KFCurve* curve, double value) {
+    if (!curve)
+        return;
+    curve->CallbackEnable(false);
+    curve->SetValue(static_cast<float>(value));
+    curve->CallbackClear();
+    curve->CallbackEnable(true);
 }
 
 void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property) {
@@ -283,23 +282,56 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
         if (transform && std::strcmp(name, row[0]) == 0)
             return transform->Get(transform->Find(channel));
     }
-    return root->Get(root->Find(channel));
+    return takeNode.FindChannel(channel);
+}
+
+void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; i < handler->GetPropertyCount(); ++i) {
+        if (handler->GetProperty(i)->IsAnimatable())
+            CreateChannelsForProperty(handler->GetProperty(i), takeNode);
+    }
 }
 
 void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode) {
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
         FindPropertyChannel(*property, *takeNode))
         return;
-    const int count = GetCurveCount(*property);
-    KFCurveNode* channel = takeNode->GetKFCurveNode()->FindOrCreate(
-        GetEffectivePropertyName(property->GetPropertyName()), count == 1);
-    for (int i = 0; count > 1 && i < count; ++i) {
-        if (!channel->Get(i))
-            channel->FindOrCreate(kComponentNames[i]);
+    const KString name = GetEffectivePropertyName(property->GetPropertyName());
+    KFCurveNode* channel = takeNode->FindChannel(name);
+    if (!channel) {
+        channel = KFCurveNodeCreate(name, nullptr, 0, 0);
+        takeNode->GetKFCurveNode()->Add(channel);
     }
-    UpdateDefaultValuesWithProperty(channel, property);
-    if (takeNode->IsDefaultTake())
-        BindChannel(*property, *channel);
+    FillChannel(*property, *channel, *takeNode);
+}
+
+void KOzaTakeNodeContainer::CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode) {
+    KOzaPropertyHandler* handler = GetPropertyHandler();
+    for (int i = 0; handler && i < handler->GetPropertyCount(); ++i) {
+        KProperty* property = handler->GetProperty(i);
+        const char* name = property->GetPropertyName();
+        if (!property->IsAnimatable() || IsChannelReserved(name, *property))
+            continue;
+        KFCurveNode* channel = KFCurveNodeCreate(GetEffectivePropertyName(name), nullptr, 0, 0);
+        emptyTakeNode->GetKFCurveNode()->Add(channel);
+        FillChannel(*property, *channel, *emptyTakeNode);
+    }
+}
+
+/// Gives a channel its missing curves and the property's value. In the default take it is bound.
+void KOzaTakeNodeContainer::FillChannel(KProperty& property, KFCurveNode& channel,
+                                        const KOzaTakeNode& takeNode) {
+    const int count = GetCurveCount(property);
+    if (count == 1 && !channel.FCurveGet())
+        channel.FCurveSet(KFCurveCreate());
+    for (int i = 0; count > 1 && i < count; ++i) {
+        if (!channel.Get(i))
+            channel.FindOrCreate(kComponentNames[i]);
+    }
+    UpdateDefaultValuesWithProperty(&channel, &property);
+    if (takeNode.IsDefaultTake())
+        BindChannel(property, channel);
 }
 
 /// Binds the curves of a channel.
@@ -332,12 +364,20 @@ void KOzaTakeNodeContainer::UnregisterAllDefaultTakeCallback() {
         UnregisterDefaultTakeCallback(callback);
 }
 
-void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
-    for (int i = mCallbacks.GetCount() - 1; property->IsAnimatable() && i >= 0; --i) {
+void KOzaTakeNodeContainer::UnbindProperty(const KProperty& property) {
+    for (int i = mCallbacks.GetCount() - 1; i >= 0; --i) {
         KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
-        if (callback->mProperty == property)
+        if (callback->mProperty == &property)
             UnregisterDefaultTakeCallback(callback);
     }
+}
+
+void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
+    // A handler at its end takes all its properties along.
+    if (GetPropertyHandler()->GetObjectStatusFlag(KObject::kBeingDestructed))
+        UnregisterAllDefaultTakeCallback();
+    else if (property->IsAnimatable())
+        UnbindProperty(*property);
     KOzaObject::HandlerPropertyRemoved(property, wasPublished);
 }
 

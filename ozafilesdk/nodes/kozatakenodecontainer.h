@@ -37,7 +37,7 @@ private:
 /// directions: a new default value of a curve goes into the property, a new default value of a user property
 /// into the curves. Every later take node begins as a copy of it.
 ///
-/// A derived class builds its channels in AddChannels, and its constructor ends with Init() and
+/// A derived class builds channels of its own in AddChannels, and its constructor ends with Init() and
 /// PublishProperties(). Failures leave the error 0, with a text of their own, in the object given to the
 /// constructor.
 class KOzaTakeNodeContainer : public KOzaObject {
@@ -87,8 +87,9 @@ public:
     bool IsChannelAnimated(const char* level1, const char* level2, const char* level3) const;
     bool IsChannelAnimated(const char* level1, const char* level2, const KDataType* type) const;
 
-    /// Builds the object's channels in a new take node, which is not listed yet.
-    virtual void AddChannels(KOzaTakeNode* takeNode) = 0;
+    /// Builds the object's channels in a new take node, which is not listed yet: those that its animatable
+    /// properties do not have by then.
+    virtual void AddChannels(KOzaTakeNode* takeNode);
 
     // Properties and their channels.
 
@@ -111,6 +112,9 @@ public:
     /// Builds the channel of a property, with the property's value. In the default take it is bound. Does
     /// nothing when there is one already or the name is taken.
     void CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode);
+    /// Builds those of all animatable properties of the handler, whose names differ, in a take node that has
+    /// no channels yet: no search for each of them.
+    void CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode);
 
     /// Binds a curve of the default take to one component of a property, until the curve or the property is
     /// destroyed. Nothing happens when one of them is null.
@@ -118,6 +122,8 @@ public:
     /// Sets the pointer to null.
     void UnregisterDefaultTakeCallback(KOzaDefaultTakeCallback*& callback);
     void UnregisterAllDefaultTakeCallback();
+    /// Ends all bindings of a property.
+    void UnbindProperty(const KProperty& property);
 
     /// Binds all properties of FillPropertyList, those of the attribute included, to the curves that the
     /// default take has now, and gives them the values of these curves. A property whose value only has more
@@ -149,6 +155,7 @@ private:
     int FindTakeNode(const char* name) const;
     void DeleteTakeNode(int index);
     void DeleteTakeNodes();
+    void FillChannel(KProperty& property, KFCurveNode& channel, const KOzaTakeNode& takeNode);
     void BindChannel(KProperty& property, KFCurveNode& channel);
     void AnimateProperty(KProperty& property);
 
@@ -175,6 +182,9 @@ protected:
 
 /// The number of curves that a property takes: one for each of its components, four at most.
 int GetCurveCount(const KProperty& property);
+
+/// Gives a curve a default value of which its listeners do not hear.
+void SetValueQuietly(KFCurve* curve, double value);
 
 /// Gives the curves of a channel the value of a property as their default value. Nobody hears of it.
 void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property);

@@ -247,8 +247,8 @@ TEST(KTime, EveryTimeReadsBackFromItsText) {
         const auto protocol = static_cast<KTime::ETimeProtocol>(random() % 2);
         const int parts = protocol == KTime::eProtocolHours ? 4 + random() % 3 : 1 + random() % 6;
         const std::int64_t frame = MakeTime(0, 0, 0, 1, mode).GetTicks();
-        const std::int64_t size = std::int64_t(1) << random() % 63;
-        const KTime time(std::int64_t(random() % (2 * size)) - size);
+        const std::uint64_t size = std::uint64_t(1) << random() % 63;
+        const KTime time(static_cast<std::int64_t>(random() % (2 * size) - size));
 
         const std::string text = GetText(time, parts, protocol, mode);
         KTime read(12345);

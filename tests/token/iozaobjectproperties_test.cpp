@@ -44,8 +44,8 @@ private:
 class Shape : public KObject {
 public:
     Shape() {
-        Kind.SetPropertyInfo("Kind", this, KPropertyGetter(&Shape::KindGet),
-                             KPropertySetter(&Shape::KindSet));
+        Kind.SetPropertyInfo("Kind", this, KPropertyGetter<&Shape::KindGet>,
+                             KPropertySetter<&Shape::KindSet>);
         PropertyAddToList(&Kind);
         CreatePropertyFromType("Radius", kPropertyDouble);
     }

@@ -1,0 +1,75 @@
+#include "bench/measure.h"
+
+#include "ozafilesdk/geometry/kozageometryconverter.h"
+#include "ozafilesdk/geometry/kozalink.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+
+#include <malloc.h>
+
+using namespace ozaplugins_200602;
+
+namespace {
+
+/// A sheet of squares with normals and UVs by polygon vertex and one skin link.
+void MakeSheet(KOzaMesh& mesh, KOzaLink& link, int size) {
+    mesh.InitControlPoints((size + 1) * (size + 1));
+    for (int i = 0; i < mesh.GetControlPointsCount(); ++i) {
+        mesh.GetControlPoints()[i].Set(i % (size + 1), i / (size + 1), 0, 1);
+        link.AddControlPointIndex(i, 0.5);
+    }
+    mesh.InitNormals(size * size * 4);
+    mesh.InitTextureUVIndices(KOzaLayerElement::eByPolygonVertex);
+    mesh.AddTextureUV({0.25, 0.75});
+    for (int row = 0; row < size; ++row) {
+        for (int column = 0; column < size; ++column) {
+            const int first = row * (size + 1) + column;
+            mesh.BeginPolygon(-1, -1, -1);
+            for (int point : {first, first + 1, first + size + 2, first + size + 1})
+                mesh.AddPolygon(point, 0);
+            mesh.EndPolygon();
+        }
+    }
+    mesh.AddLink(&link);
+}
+
+} // namespace
+
+int main() {
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaMesh& mesh = *manager->CreateKOzaMesh();
+    MakeSheet(mesh, *manager->CreateKOzaLink(), 707);
+
+    KOzaMesh* triangles = nullptr;
+    const auto copy = [&](const KOzaMesh& source) {
+        KOzaMesh* copied = manager->CreateKOzaMesh();
+        *copied = source;
+        manager->DestroyKOzaNodeAttribute(copied);
+    };
+    KOzaGeometryConverter& converter = *manager->CreateKOzaGeometryConverter();
+    Compare(
+        "500,000 squares triangulated", [&] { triangles = converter.TriangulateMesh(&mesh); },
+        "500,000 squares copied", [&] { copy(mesh); });
+
+    KArrayTemplate<KArrayTemplate<KOzaMesh::KDuplicateVertex>*> corners;
+    Measure("the corners of a million triangles listed",
+            [&] { triangles->BuildSplitList(corners, KOzaMesh::eControlPoints); });
+    Compare(
+        "and given a point each", [&] { triangles->SplitPointsForHardEdge(corners); },
+        "a million triangles copied", [&] { copy(*triangles); });
+    std::printf("%-64s %10zu MB\n", "memory in use with the list of corners",
+                (mallinfo2().uordblks + mallinfo2().hblkhd) >> 20);
+    DeleteAndClear(corners);
+
+    KArrayTemplate<int> merged;
+    Compare(
+        "their 3 million points merged again",
+        [&] {
+            triangles->BuildMergeList(merged, KOzaMesh::eControlPoints, false);
+            triangles->MergePointsForPolygonVerteNormals(merged);
+        },
+        "copied in that state", [&] { copy(*triangles); });
+    std::printf("%-64s %10d points\n", "what remains", triangles->GetControlPointsCount());
+    Measure("full search for points at one position",
+            [&] { triangles->BuildMergeList(merged, KOzaMesh::eControlPoints, true); });
+    manager->DestroyKOzaSdkManager();
+}

@@ -1,0 +1,104 @@
+#include "bench/measure.h"
+
+#include "ozafilesdk/constraints/kozacharacter.h"
+#include "ozafilesdk/constraints/kozaconstraintparent.h"
+
+#include <malloc.h>
+#include <string>
+#include <vector>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+/// Twice the sources take about twice the time, whether they have names of their own or all the same.
+void MeasureConstraintSources(int count, bool haveOwnNames) {
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    std::vector<KOzaNode*> nodes;
+    for (int i = 0; i < count; ++i)
+        nodes.push_back(manager->CreateKOzaNode(("Arm" + (haveOwnNames ? std::to_string(i) : "")).c_str()));
+    auto* parent =
+        static_cast<KOzaConstraintParent*>(manager->CreateKOzaConstraint("Pull", eConstraintParent));
+
+    const std::string what = std::to_string(count) + (haveOwnNames ? " sources " : " sources of one name ");
+    Measure((what + "added to a constraint, with offsets").c_str(), [&] {
+        for (KOzaNode* node : nodes) {
+            parent->AddConstraintSource(node, 50);
+            parent->SetTranslationOffset(node, {1, 2, 3, 1});
+        }
+    });
+    Measure((what + "asked for their weights and curves").c_str(), [&] {
+        for (int i = 0; i < parent->GetConstraintSourceCount(); ++i) {
+            KOzaObject* source = parent->GetConstraintSource(i);
+            parent->GetSourceWeight(source);
+            parent->GetSourceCurve(source, KOzaConstraint::eSourceWeight, parent->GetDefaultTakeNode());
+        }
+    });
+    Measure((what + "named for a file and back").c_str(), [&] {
+        parent->NameSourceProperties(true);
+        parent->NameSourceProperties(false);
+    });
+    Measure((what + "destroyed with their constraint").c_str(),
+            [&] { manager->DestroyKOzaConstraint(parent); });
+    manager->DestroyKOzaSdkManager();
+}
+
+/// An object with as many properties and lists as a character, and nothing else.
+class Plain : public KObject {
+    K_DECLARE_CLASS(Plain, KObject)
+public:
+    Plain();
+
+private:
+    KPropertyTemplate<double> mNumbers[191];
+    KPropertyObjectList mLists[192];
+};
+
+K_DEFINE_CLASS(Plain, KObject)
+
+Plain::Plain() {
+    static constexpr KPropertyDescription number{.Name = "Number", .Type = kPropertyDouble};
+    static constexpr KPropertyDescription list = KOzaSlotList::Describe("List");
+    ReserveProperties(std::size(mNumbers) + std::size(mLists));
+    for (KPropertyTemplate<double>& property : mNumbers) {
+        property.SetPropertyInfo(number, this);
+        PropertyAddToList(&property);
+        property.Set(1.0);
+    }
+    for (KPropertyObjectList& property : mLists) {
+        property.SetPropertyInfo(list, this);
+        PropertyAddToList(&property);
+    }
+}
+
+std::size_t GetUsedMemory() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
+
+void MeasureCharacters() {
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    const std::size_t before = GetUsedMemory();
+    const auto* first = new KOzaCharacter(*manager, "Constraint::First");
+    std::printf("%-64s %10zu bytes\n", "the memory that a character takes", GetUsedMemory() - before);
+
+    const auto repeat = [](auto make) {
+        return [make] {
+            for (int i = 0; i < 2000; ++i)
+                delete make();
+        };
+    };
+    Compare("2,000 characters made and destroyed",
+            repeat([&] { return new KOzaCharacter(*manager, "Constraint::Character"); }),
+            "2,000 plain objects with as many properties and lists", repeat([] { return new Plain; }));
+    delete first;
+    manager->DestroyKOzaSdkManager();
+}
+
+} // namespace
+
+int main() {
+    MeasureCharacters();
+    for (const bool haveOwnNames : {true, false}) {
+        for (const int count : {1000, 2000, 4000})
+            MeasureConstraintSources(count, haveOwnNames);
+    }
+}

@@ -1,0 +1,191 @@
+#include "ozafilesdk/constraints/kozacharacter.h"
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+bool IsNode(ECharacterNodeId id) { return id >= 0 && id < kCharacterNodeCount; }
+
+/// The kinds of objects that an input may be, by its type.
+constexpr KOzaObject::ENameSpace kInputNameSpaces[] = {
+    KOzaObject::eActorNameSpace, KOzaObject::eCharacterNameSpace, KOzaObject::eControlSetPlugNameSpace};
+
+} // namespace
+
+// Life.
+
+KOzaCharacter::KOzaCharacter(KOzaSdkManager& manager, const char* name)
+    : KOzaConstraint(manager, name), mControlSet(*this), mProperties(new KOzaCharacterProperties(*this)) {
+    Init();
+    mProperties->SetObjectName(name);
+}
+
+KOzaCharacter::~KOzaCharacter() {
+    for (int i = 0; i < kCharacterNodeCount; ++i)
+        SetLinkNode(ECharacterNodeId(i), nullptr);
+    mProperties->Destroy();
+}
+
+KOzaCharacter& KOzaCharacter::operator=(const KOzaCharacter& source) {
+    if (this == &source)
+        return *this;
+    // Whoever hears of a step may end one of the two.
+    KPlugWatch watch(mProperties, source.mProperties);
+    KOzaConstraint::operator=(source);
+    if (watch.IsAlive())
+        SetInput(source.GetInputType(), source.GetInputObject());
+    KOzaCharacterLink link;
+    for (int i = 0; i < kCharacterNodeCount && watch.IsAlive(); ++i) {
+        if (source.GetCharacterLink(ECharacterNodeId(i), &link))
+            SetCharacterLink(ECharacterNodeId(i), link, true);
+    }
+    if (!watch.IsAlive())
+        return *this;
+    mFilterSet = source.mFilterSet;
+    mProperties->CopySettingsFrom(*source.mProperties);
+    mControlSet.CopyFrom(source.mControlSet, [](KOzaNode* node) { return node; });
+    return *this;
+}
+
+void KOzaCharacter::CopyRigFrom(const KOzaCharacter& source,
+                                const std::function<KOzaNode*(KOzaNode*)>& getCopy) {
+    // A plug brings the nodes of its own scene.
+    KPlugWatch watch(mProperties, source.mProperties);
+    SetInput(source.GetInputType(), source.GetInputObject());
+    if (watch.IsAlive() && source.GetInputType() == eCharacterInputControlSet)
+        mControlSet.Reset();
+
+    KOzaCharacterLink link;
+    for (int i = 0; i < kCharacterNodeCount && watch.IsAlive(); ++i) {
+        const ECharacterNodeId id{i};
+        KOzaNode* copy = source.GetLinkNode(id) ? getCopy(source.GetLinkNode(id)) : nullptr;
+        if (!copy)
+            continue;
+        source.GetCharacterLink(id, &link);
+        link.mNode = copy;
+        link.mTemplateName = "";
+        SetCharacterLink(id, link, true);
+    }
+    if (!watch.IsAlive())
+        return;
+
+    mFilterSet = source.mFilterSet;
+    mProperties->CopySettingsFrom(*source.mProperties);
+    UpdateDefaultTakeFromProperties();
+    mControlSet.CopyFrom(source.mControlSet, getCopy);
+    mControlSet.SetLockTransform(source.mControlSet.GetLockTransform());
+    mControlSet.SetLock3DPick(source.mControlSet.GetLock3DPick());
+}
+
+void KOzaCharacter::Reset() {
+    SetInitialName("");
+    for (int i = 0; i < kCharacterNodeCount; ++i) {
+        SetLinkNode(ECharacterNodeId(i), nullptr);
+        mLinks[i].reset();
+    }
+    mControlSet.Reset();
+
+    // Whoever hears of an emptied list may end the character.
+    KPlugWatch watch(mProperties);
+    for (int i = 0; i < kCharacterNodeCount && watch.IsAlive(); ++i)
+        mProperties->SetLinkListNode(ECharacterNodeId(i), nullptr);
+}
+
+KStringList KOzaCharacter::GetTypeFlags() {
+    KStringList flags;
+    flags.Add("Character");
+    return flags;
+}
+
+// The body parts.
+
+void KOzaCharacter::SetLinkNode(ECharacterNodeId id, KOzaNode* node) {
+    KOzaNode* old = GetLinkNode(id);
+    if (node == old)
+        return;
+    if (old)
+        old->RemoveCharacterLink(this, 0, id, 0);
+    if (!mLinks[id])
+        mLinks[id].reset(new KOzaCharacterLink);
+    mLinks[id]->mNode = node;
+    if (node)
+        node->AddCharacterLink(this, 0, id, 0);
+}
+
+bool KOzaCharacter::SetCharacterLink(ECharacterNodeId id, const KOzaCharacterLink& link,
+                                     bool updateProperty) {
+    if (!IsNode(id))
+        return false;
+    SetLinkNode(id, link.mNode);
+    if (mLinks[id])
+        *mLinks[id] = link;
+    else
+        mLinks[id].reset(new KOzaCharacterLink(link));
+
+    // The last step, since it tells others.
+    if (updateProperty)
+        mProperties->SetLinkListNode(id, link.mNode);
+    return true;
+}
+
+bool KOzaCharacter::GetCharacterLink(ECharacterNodeId id, KOzaCharacterLink* link) const {
+    if (!IsNode(id) || !mLinks[id] || (!mLinks[id]->mNode && mLinks[id]->mTemplateName.IsEmpty()))
+        return false;
+    if (link)
+        *link = *mLinks[id];
+    return true;
+}
+
+void KOzaCharacter::ReleaseNode(int kind, int index, int subIndex) {
+    if (kind != 0)
+        mControlSet.ReleaseNode(kind, index, subIndex);
+    else if (IsNode(ECharacterNodeId(index)) && mLinks[index])
+        mLinks[index]->mNode = nullptr;
+}
+
+void KOzaNode::LeaveCharacters() {
+    while (mCharacterLinks.GetCount() > 0) {
+        const KOzaLinkToCharacter link = mCharacterLinks.RemoveLast();
+        if (link.Character)
+            link.Character->ReleaseNode(link.Type, link.Index, link.SubIndex);
+    }
+}
+
+// The input.
+
+void KOzaCharacter::SetInput(ECharacterInputType type, KOzaObject* object) {
+    if (!object || type < 0 || type > eCharacterInputControlSet ||
+        object->GetNameSpace() != kInputNameSpaces[type] || !object->GetPropertyHandler())
+        return;
+
+    KPlugWatch watch(mProperties, object->GetPropertyHandler());
+    const auto connect = [&](KPropertyObjectList& list) {
+        if (watch.IsAlive())
+            list.Clear();
+        if (watch.IsAlive())
+            list.Add(object->GetPropertyHandler());
+    };
+    connect(mProperties->SourceObject);
+    if (type == eCharacterInputCharacter)
+        connect(mProperties->Character);
+    else if (type == eCharacterInputControlSet)
+        connect(mProperties->ControlSet);
+}
+
+ECharacterInputType KOzaCharacter::GetInputType() const {
+    const KOzaObject* object = GetInputObject();
+    for (const ECharacterInputType type :
+         {eCharacterInputActor, eCharacterInputCharacter, eCharacterInputControlSet}) {
+        if (object && object->GetNameSpace() == kInputNameSpaces[type])
+            return type;
+    }
+    return eCharacterInputNone;
+}
+
+KOzaObject* KOzaCharacter::GetInputObject() const {
+    return GetKOzaObjectOf(mProperties->SourceObject.GetAt(0));
+}
+
+} // namespace ozaplugins_200602

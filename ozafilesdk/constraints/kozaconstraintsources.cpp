@@ -1,0 +1,318 @@
+#include "kbaselib/ksets.h"
+#include "kobject/kpropertylist.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/nodes/kozaentity.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+constexpr const char* kMessages[] = {"Error"};
+
+/// By KOzaConstraint::ESourceValue: what follows the source's name, and the type of the value.
+constexpr struct {
+    const char* Suffix;
+    const char* DataTypeName;
+} kSourceValues[] = {
+    {".Weight", KDataTypeName("Number")},
+    {".Offset T", KDataTypeName("Translation")},
+    {".Offset R", KDataTypeName("Translation")},
+};
+
+/// Marks the properties that were made for a source, which no other source finds by its name.
+constexpr std::uint32_t kMadeForSource = 1;
+
+KString GetValueName(const KString& sourceName, int value) {
+    return KPropertyInfo::GetFilteredName(sourceName + kSourceValues[value].Suffix);
+}
+
+/// Names that are taken get a number behind them.
+constexpr int kNoNumber = -1;
+KString AddNumber(const KString& name, int number) {
+    return number == kNoNumber ? name : name + " " + number;
+}
+
+/// The number with which a name is free. Those up to the last one that was needed are not tried again:
+/// thousands of sources may have one name.
+template <typename IsTaken> int FindFreeNumber(int& last, const IsTaken& isTaken) {
+    int number = kNoNumber;
+    while (isTaken(number))
+        number = number == kNoNumber ? 0 : ++last;
+    return number;
+}
+
+std::uintptr_t GetKey(const KPlug* plug) { return reinterpret_cast<std::uintptr_t>(plug); }
+
+} // namespace
+
+struct KOzaConstraint::PropertyName {
+    HdlKObjectTemplate<KProperty> Property;
+    KString Name;
+};
+
+/// An object that is or was a source, and the properties made for it. Names don't tell: many nodes of a host
+/// are called the same.
+struct KOzaConstraint::Source {
+    HdlKObject Handler;
+    SourceProperties Properties;
+};
+
+struct KOzaConstraint::Sources {
+    K_SDK_ALLOCATED
+
+    std::vector<Source> Items;
+    /// By the address of the handler, from 1.
+    KSet Positions;
+    /// The last number that was given to a name.
+    int LastNumber = 0;
+    /// What NameSourceProperties takes back.
+    std::vector<PropertyName> FormerNames;
+};
+
+KOzaConstraint::KOzaConstraint(KOzaSdkManager& manager, const char* name)
+    : KOzaTakeNodeContainer(manager, name, &mError), mError(kMessages, std::size(kMessages)) {}
+
+KOzaConstraint::~KOzaConstraint() {
+    if (mEntity)
+        mEntity->RemoveReferrer(this);
+}
+
+// Which properties belong to a source.
+
+KOzaConstraint::Source* KOzaConstraint::FindSource(const KOzaPropertyHandler& handler) const {
+    const std::uintptr_t position = mSources ? mSources->Positions.Get(GetKey(&handler)) : 0;
+    Source* source = position ? &mSources->Items[position - 1] : nullptr;
+
+    // Another object may have got the address of one that is gone.
+    return source && source->Handler.GetPlug() == &handler ? source : nullptr;
+}
+
+KOzaConstraint::Sources& KOzaConstraint::ChangeSources() {
+    if (!mSources)
+        mSources.reset(new Sources);
+    return *mSources;
+}
+
+KOzaConstraint::Source& KOzaConstraint::RememberSource(KOzaPropertyHandler& handler) {
+    Sources& sources = ChangeSources();
+    std::uintptr_t position = sources.Positions.Get(GetKey(&handler));
+    if (!position) {
+        sources.Items.emplace_back();
+        position = sources.Items.size();
+        sources.Positions.Add(GetKey(&handler), position);
+    }
+    Source& source = sources.Items[position - 1];
+    source = {&handler, {}};
+    return source;
+}
+
+/// What a file had for a source goes by the source's first name.
+KProperty* KOzaConstraint::FindStoredProperty(const KOzaObject& source, ESourceValue value) {
+    KString name = source.GetInitialName();
+    name.FindAndReplace(source.GetNameSpacePrefix(), "");
+    KProperty* property = FindProperty(GetValueName(name, value));
+    return property && property->GetTag() != kMadeForSource ? property : nullptr;
+}
+
+KProperty* KOzaConstraint::FindSourceProperty(KOzaObject* source, ESourceValue value) {
+    KOzaPropertyHandler* handler = source ? source->GetPropertyHandler() : nullptr;
+    if (!handler)
+        return nullptr;
+    if (const Source* remembered = FindSource(*handler))
+        return remembered->Properties[value].Get();
+    return FindStoredProperty(*source, value);
+}
+
+// Adding sources.
+
+/// Makes the properties of a new source, with one number for all names.
+void KOzaConstraint::CreateSourceProperties(const KOzaObject& source, SourceProperties& properties) {
+    const KString sourceName = source.GetNameWithoutNameSpacePrefix();
+    const int number = FindFreeNumber(ChangeSources().LastNumber, [&](int tried) {
+        for (int value = 0; value < GetSourceValueCount(); ++value) {
+            // Channels are found without regard to case.
+            const KString name = AddNumber(GetValueName(sourceName, value), tried);
+            if (FindProperty(name) || GetDefaultTakeNode()->FindChannel(name))
+                return true;
+        }
+        return false;
+    });
+
+    KPlugWatch watch(GetPropertyHandler());
+    for (int value = 0; watch.IsAlive() && value < GetSourceValueCount(); ++value) {
+        KDataType* type = KDataTypeGet(kSourceValues[value].DataTypeName);
+        KProperty* property = GetPropertyHandler()->CreatePropertyFromType(
+            AddNumber(GetValueName(sourceName, value), number), DataTypeToPropertyType(type), type, true);
+        if (!property)
+            return;
+        property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
+        property->SetTag(kMadeForSource);
+        properties[value] = property;
+    }
+}
+
+void KOzaConstraint::AddConstraintSource(KOzaObject* source, double weight) {
+    KPropertyObjectList* list = GetSourceList();
+    KOzaPropertyHandler* handler = source ? source->GetPropertyHandler() : nullptr;
+    if (!list || !handler)
+        return;
+
+    // A new name has to differ from those that the others go back to.
+    NameSourceProperties(false);
+
+    // The first properties of an object stay its own. What has another's name has none yet.
+    const bool isKnown = FindSource(*handler) || list->IsConnectedSrc(handler);
+    const bool hasValues = isKnown && FindSourceProperty(source, eSourceWeight);
+    KPlugWatch watch(list, handler);
+    if (!list->Add(handler) || !watch.IsAlive())
+        return;
+    SourceProperties created;
+    CreateSourceProperties(*source, created);
+    if (!watch.IsAlive())
+        return;
+    if (!hasValues)
+        std::ranges::copy(created, RememberSource(*handler).Properties);
+    PublishProperties();
+
+    const KOzaVector4 noOffset(0, 0, 0, 1);
+    for (int value = 0; watch.IsAlive() && value < GetSourceValueCount(); ++value)
+        SetAnimatedValue(FindSourceProperty(source, ESourceValue(value)),
+                         value == eSourceWeight ? &weight : &noOffset[0]);
+}
+
+// Asking for sources.
+
+int KOzaConstraint::GetConstraintSourceCount() {
+    KPropertyObjectList* list = GetSourceList();
+    return list ? list->GetCount() : 0;
+}
+
+KOzaObject* KOzaConstraint::GetConstraintSource(int index) {
+    KPropertyObjectList* list = GetSourceList();
+    return list ? GetKOzaObjectOf(list->GetAt(index)) : nullptr;
+}
+
+double KOzaConstraint::GetSourceWeight(KOzaObject* source) {
+    return GetNumber(FindSourceProperty(source, eSourceWeight), 100.0);
+}
+
+KFCurve* KOzaConstraint::GetSourceCurve(KOzaObject* source, ESourceValue value, const KOzaTakeNode* takeNode,
+                                        int component) {
+    const KProperty* property = FindSourceProperty(source, value);
+    const KFCurveNode* channel = property && takeNode ? FindPropertyChannel(*property, *takeNode) : nullptr;
+    if (channel && value != eSourceWeight)
+        channel = channel->Get(component);
+    return channel ? channel->FCurveGet() : nullptr;
+}
+
+// Names for a file.
+
+/// Sources that were not added but read are remembered with what they have now: by their names they will not
+/// find it.
+void KOzaConstraint::RememberStoredSources() {
+    KPropertyObjectList* list = GetSourceList();
+    for (int i = 0; list && i < list->GetCount(); ++i) {
+        KOzaObject* object = GetKOzaObjectOf(list->GetAt(i));
+        if (!object || FindSource(*object->GetPropertyHandler()))
+            continue;
+        Source& source = RememberSource(*object->GetPropertyHandler());
+        for (int value = 0; value < GetSourceValueCount(); ++value)
+            source.Properties[value] = FindStoredProperty(*object, ESourceValue(value));
+    }
+
+    // Until now, since objects of one name share what a file had under it.
+    for (int i = 0; mSources && i < static_cast<int>(mSources->Items.size()); ++i) {
+        for (const auto& property : mSources->Items[i].Properties) {
+            if (property.Get())
+                property.Get()->SetTag(kMadeForSource);
+        }
+    }
+}
+
+/// The names of all properties that are called after sources.
+std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
+    std::vector<PropertyName> names;
+    KSet named;
+    const auto add = [&](KProperty* property, const KString& name) {
+        if (property && !named.Get(GetKey(property))) {
+            named.Add(GetKey(property), 1);
+            names.push_back({property, name});
+        }
+    };
+
+    // The sources choose first. What is left of former ones gives way.
+    KPropertyObjectList* list = GetSourceList();
+    for (int i = 0; i < list->GetCount(); ++i) {
+        KOzaObject* object = GetKOzaObjectOf(list->GetAt(i));
+        for (int value = 0; object && value < GetSourceValueCount(); ++value)
+            add(FindSourceProperty(object, ESourceValue(value)),
+                GetValueName(object->GetNameWithoutNameSpacePrefix(), value));
+    }
+    KCharPtrSet taken;
+    for (int i = 0; i < GetPropertyHandler()->GetPropertyCount(); ++i) {
+        KProperty* property = GetPropertyHandler()->GetProperty(i);
+        if (property->GetTag() == kMadeForSource)
+            add(property, property->GetPropertyName());
+        else
+            taken.Add(property->GetPropertyName(), 1);
+    }
+
+    int last = 0;
+    for (PropertyName& entry : names) {
+        const auto isTaken = [&](int number) { return taken.Get(AddNumber(entry.Name, number)) != 0; };
+        entry.Name = AddNumber(entry.Name, FindFreeNumber(last, isTaken));
+        taken.Add(entry.Name, 1);
+    }
+    return names;
+}
+
+void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
+    struct Channel {
+        KOzaTakeNode* TakeNode;
+        KFCurveNode* Node;
+        HdlKObjectTemplate<KProperty> Property;
+    };
+    std::vector<Channel> channels;
+    for (int i = 0; i < GetTakeNodeCount(); ++i) {
+        for (const PropertyName& entry : names) {
+            KProperty* property = entry.Property.Get();
+            if (KFCurveNode* node = property ? FindPropertyChannel(*property, *GetTakeNode(i)) : nullptr)
+                channels.push_back({GetTakeNode(i), node, property});
+        }
+    }
+
+    // Somebody may refuse the new name, so the channels follow what came of it.
+    for (const PropertyName& entry : names) {
+        if (KProperty* property = entry.Property.Get())
+            property->SetPropertyName(entry.Name, false);
+    }
+    for (const Channel& channel : channels) {
+        if (const KProperty* property = channel.Property.Get())
+            channel.TakeNode->RenameChannel(*channel.Node, property->GetPropertyName());
+    }
+}
+
+void KOzaConstraint::NameSourceProperties(bool asCurrent) {
+    if (mSources)
+        RenameProperties(std::exchange(mSources->FormerNames, {}));
+    if (!asCurrent)
+        return;
+    RememberStoredSources();
+    if (!mSources)
+        return;
+
+    std::vector<PropertyName> names = ChooseCurrentNames();
+    std::erase_if(names, [](const PropertyName& entry) {
+        return std::strcmp(entry.Name, entry.Property.Get()->GetPropertyName()) == 0;
+    });
+    for (const PropertyName& entry : names)
+        mSources->FormerNames.push_back({entry.Property, entry.Property.Get()->GetPropertyName()});
+    RenameProperties(names);
+}
+
+} // namespace ozaplugins_200602

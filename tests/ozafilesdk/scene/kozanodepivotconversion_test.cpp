@@ -1,0 +1,145 @@
+#include "ozafilesdk/nodes/kozanode.h"
+
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "tests/ozafilesdk/nodes/randomchain.h"
+
+namespace ozaplugins_200602 {
+namespace {
+
+using namespace ozaplugins_200602_KBaselib;
+
+class KOzaNodePivotConversionTest : public ChainTest {
+protected:
+    static constexpr int kFrames = 4;
+
+    /// A time at which conversions make keys.
+    static KTime GetFrame(int frame) {
+        KTime time;
+        time.SetSecondDouble(frame / 30.0);
+        return time;
+    }
+
+    /// Gives the nodes a second take that moves, and the last one a mesh with a pivot of its own.
+    Chain CreateMovingChain(ERotationOrder order, ETransformInheritType type) {
+        const Chain chain = CreateChain(order, type);
+        for (KOzaNode* node : chain.Nodes) {
+            KOzaTakeNode* take = node->CreateTakeNode("Take");
+            for (KFCurve* curve : {take->GetTranslationX(), take->GetEulerRotationY(), take->GetScaleZ()}) {
+                curve->KeyInsertValue(GetFrame(0), curve->GetValue());
+                curve->KeyInsertValue(GetFrame(kFrames), curve->GetValue() + 1);
+            }
+        }
+        KOzaNode* last = chain.Nodes[chain.Count - 1];
+        last->SetGeometricTranslation(KOzaNode::eSourceSet, {1, 2, 3, 1});
+        last->SetGeometricRotation(KOzaNode::eSourceSet, {40, 50, 60, 1});
+        last->SetGeometricScaling(KOzaNode::eSourceSet, {2, 3, 4, 1});
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(1);
+        mesh->GetControlPoints()[0] = {5, 6, 7, 1};
+        mesh->SetPivot(KOzaXMatrix({1, 1, 1, 0}, {10, 20, 30, 0}, {1, 2, 1, 0}));
+        last->SetNodeAttribute(mesh);
+        return chain;
+    }
+
+    /// Where the mesh's point stands: in the default take, then in the other one from frame to frame.
+    static std::vector<KOzaVector4> GetWorldPoints(const Chain& chain, KOzaNode::EPivotSet set) {
+        KOzaNode* last = chain.Nodes[chain.Count - 1];
+        KOzaXMatrix pivot;
+        last->GetMesh()->GetPivot(pivot);
+        const KOzaXMatrix geometric(last->GetGeometricTranslation(set), last->GetGeometricRotation(set),
+                                    last->GetGeometricScaling(set));
+        const KOzaVector4 point = geometric.MultT(pivot.MultT(last->GetMesh()->GetControlPoints()[0]));
+
+        for (KOzaNode* node : chain.Nodes)
+            node->SetCurrentTakeNode("Take");
+        std::vector<KOzaVector4> points = {last->GetGlobalFromDefaultTake(set).MultT(point)};
+        for (int frame = 0; frame <= kFrames; ++frame)
+            points.push_back(last->GetGlobalFromCurrentTake(GetFrame(frame), set).MultT(point));
+        return points;
+    }
+
+    static void ExpectNear(const std::vector<KOzaVector4>& points, const std::vector<KOzaVector4>& expected) {
+        for (std::size_t i = 0; i < expected.size(); ++i)
+            EXPECT_LT(points[i].Distance(expected[i]), 1e-3 * (1 + expected[i].Length())) << i;
+    }
+};
+
+TEST_F(KOzaNodePivotConversionTest, PointsStayWhereTheyAreAndASecondResetChangesNothing) {
+    for (int round = 0; round < 12; ++round) {
+        const Chain chain = CreateMovingChain(ERotationOrder(round % 6), ETransformInheritType(round % 3));
+        KOzaNode* root = chain.Nodes[0];
+        KOzaNode* last = chain.Nodes[chain.Count - 1];
+        const std::vector<KOzaVector4> points = GetWorldPoints(chain, KOzaNode::eSourceSet);
+        root->ResetPivotSetAndConvertAnimation();
+        ExpectNear(GetWorldPoints(chain, KOzaNode::eSourceSet), points);
+
+        // The properties follow the curves, and still do.
+        KOzaVector4 R;
+        KFCurve* curve = last->GetDefaultTakeNode()->GetEulerRotationX();
+        EXPECT_FLOAT_EQ(last->GetDefaultR(R)[0], curve->GetValue());
+        curve->SetValue(curve->GetValue() + 1);
+        EXPECT_FLOAT_EQ(last->GetDefaultR(R)[0], curve->GetValue());
+
+        const std::vector<KOzaVector4> converted = GetWorldPoints(chain, KOzaNode::eSourceSet);
+        const KOzaVector4 point = last->GetMesh()->GetControlPoints()[0];
+        root->ResetPivotSetAndConvertAnimation();
+        const std::vector<KOzaVector4> again = GetWorldPoints(chain, KOzaNode::eSourceSet);
+        for (std::size_t i = 0; i < converted.size(); ++i)
+            EXPECT_EQ(again[i].Distance(converted[i]), 0);
+        EXPECT_EQ(last->GetMesh()->GetControlPoints()[0].Distance(point), 0);
+        if (HasFailure())
+            FAIL() << "round " << round;
+    }
+}
+
+TEST_F(KOzaNodePivotConversionTest, TheOtherSetShowsTheSameMotion) {
+    for (int round = 0; round < 12; ++round) {
+        const Chain chain = CreateMovingChain(ERotationOrder(round % 6), eInheritRSrs);
+        constexpr auto set = KOzaNode::eDestinationSet;
+        for (KOzaNode* node : chain.Nodes) {
+            node->SetPivotState(set, KOzaNode::ePivotActive);
+            node->SetRotationOrder(set, ERotationOrder(round / 2));
+            node->SetPreRotation(set, GetRandomVector(90));
+            node->SetPostRotation(set, GetRandomVector(90));
+            node->SetRotationOffset(set, GetRandomVector(4));
+            node->SetRotationPivot(set, GetRandomVector(4));
+            node->SetScalingOffset(set, GetRandomVector(4));
+            node->SetGeometricTranslation(set, GetRandomVector(4));
+        }
+        const std::vector<KOzaVector4> points = GetWorldPoints(chain, KOzaNode::eSourceSet);
+        chain.Nodes[0]->ConvertPivotAnimationRecursive(set, 30, round % 2 == 0);
+        ExpectNear(GetWorldPoints(chain, set), points);
+        if (HasFailure())
+            FAIL() << "round " << round;
+    }
+}
+
+TEST_F(KOzaNodePivotConversionTest, OffsetsAloneMoveTheCurves) {
+    KOzaNode* node = CreateNode("Node");
+    KFCurve* curve = node->CreateTakeNode("Take")->GetTranslationY();
+    curve->KeyInsertValue(KTime(7), 5);
+    node->SetRotationOffset(KOzaNode::eSourceSet, {1, 2, 3, 1});
+    node->SetPreRotation(KOzaNode::eSourceSet, {90, 0, 0, 1});
+
+    // A set in reference state has no pivots.
+    node->ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, 30, true);
+    EXPECT_EQ(curve->KeyGetValue(0), 5);
+
+    // While rotation is not active, nothing else counts.
+    node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
+    node->ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, 30, true);
+    EXPECT_EQ(curve->KeyGetCount(), 1);
+    EXPECT_EQ(curve->KeyGetValue(0), 7);
+    EXPECT_EQ(curve->GetValue(), 2);
+    KOzaVector4 T, R;
+    EXPECT_EQ(node->GetDefaultT(T), KOzaVector4(1, 2, 3, 0));
+    EXPECT_EQ(node->GetDefaultR(R), KOzaVector4());
+
+    // The conversion of old files has no such switch.
+    node->ConvertPivotAnimation(KOzaNode::eDestinationSet, 30, true);
+    EXPECT_EQ(node->GetDefaultT(T), KOzaVector4(2, 4, 6, 0));
+    EXPECT_EQ(node->GetDefaultR(R), KOzaVector4(90, 0, 0, 0));
+}
+
+} // namespace
+} // namespace ozaplugins_200602
