@@ -79,6 +79,8 @@ public:
 
     KOzaScene* CreateKOzaScene();
     virtual bool DestroyKOzaScene(KOzaScene* scene, bool recursive);
+    int GetKOzaSceneCount() const { return mLists[eScenes].GetCount(); }
+    KOzaScene* GetKOzaScene(int index) const;
 
     // Nodes. With recursive, everything below the node and the attributes found there go as well; without,
     // they are detached and stay.
@@ -232,6 +234,7 @@ public:
 
 private:
     friend class KOzaObject;
+    friend class KOzaPose;
 
     /// The manager's lists, in the order in which Clear empties them.
     enum EList : int {
@@ -297,6 +300,8 @@ private:
     /// The user properties that were created, and in place of all that it published, each object that did.
     KOzaOrderedList<KOzaManaged, &KOzaManaged::mPropertyPlace> mPropertySources;
     ozaplugins_200602_KBaselib::KObjectList* mObjects;
+    /// What all poses share; the first one makes it.
+    KOzaManaged* mPoseIndex = nullptr;
     KError mError;
 };
 

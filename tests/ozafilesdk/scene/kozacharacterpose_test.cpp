@@ -1,4 +1,3 @@
-#if __has_include("ozafilesdk/scene/kozascene.h")
 #include "ozafilesdk/scene/kozacharacterpose.h"
 
 #include "ozafilesdk/scene/kozascene.h"
@@ -97,4 +96,3 @@ TEST_F(CharacterPoseTest, CopiesASubtreeIntoItself) {
 
 } // namespace
 } // namespace ozaplugins_200602
-#endif
