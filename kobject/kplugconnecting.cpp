@@ -107,6 +107,10 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
     const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
     const int count = row.GetCount();
     const KPlug* entry = owner->GetEntryAt(side, ownerIndex);
+
+    // Most views show everything that their owner has: a parent's view of its children.
+    if (entry && count == ownerRow.GetCount() && row[ownerIndex].Plug == entry)
+        return {ownerIndex, true};
     if (ownerIndex < ownerRow.GetCount() - ownerIndex) {
         int before = 0;
         for (int i = 0; i < ownerIndex && before < count; ++i)
@@ -124,6 +128,8 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
 int KPlug::FindInOwner(kConnectionSide side, int index) const {
     const KPlugRow& row = GetConnections().GetRow(side);
     const KPlugRow& ownerRow = mOwner->GetConnections().GetRow(side);
+    if (row.GetCount() == ownerRow.GetCount())
+        return index;
     int ownerIndex;
     if (index < row.GetCount() - index) {
         ownerIndex = -1;

@@ -31,6 +31,7 @@ KOzaSdkManager::~KOzaSdkManager() {
     Clear();
     for (KOzaNameIndex* names : mNames)
         delete names;
+    delete mPoseIndex;
     delete mObjects;
     if (--gsManagerRefCount == 0)
         ozaplugins_200602_KBaselib::KBaseLib_Terminate();

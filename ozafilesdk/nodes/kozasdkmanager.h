@@ -5,6 +5,8 @@
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozaobjecttypes.h"
 
+#include <type_traits>
+
 namespace ozaplugins_200602 {
 
 class KOzaConstraint;
@@ -77,6 +79,8 @@ public:
 
     KOzaScene* CreateKOzaScene();
     virtual bool DestroyKOzaScene(KOzaScene* scene, bool recursive);
+    int GetKOzaSceneCount() const { return mLists[eScenes].GetCount(); }
+    KOzaScene* GetKOzaScene(int index) const;
 
     // Nodes. With recursive, everything below the node and the attributes found there go as well; without,
     // they are detached and stay.
@@ -230,6 +234,7 @@ public:
 
 private:
     friend class KOzaObject;
+    friend class KOzaPose;
 
     /// The manager's lists, in the order in which Clear empties them.
     enum EList : int {
@@ -260,6 +265,10 @@ private:
     template <typename T> T* Keep(EList list, T* object) {
         if (object)
             mLists[list].Add(object);
+        if constexpr (std::is_base_of_v<KOzaObject, T>) {
+            if (object && mNames[list])
+                mNames[list]->Add(*object);
+        }
         return object;
     }
     template <typename T> T* GetKept(EList list, int index) const {
@@ -291,6 +300,8 @@ private:
     /// The user properties that were created, and in place of all that it published, each object that did.
     KOzaOrderedList<KOzaManaged, &KOzaManaged::mPropertyPlace> mPropertySources;
     ozaplugins_200602_KBaselib::KObjectList* mObjects;
+    /// What all poses share; the first one makes it.
+    KOzaManaged* mPoseIndex = nullptr;
     KError mError;
 };
 

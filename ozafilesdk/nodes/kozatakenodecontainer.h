@@ -61,6 +61,11 @@ public:
     /// The default take stays. When the current take goes, the one before it becomes current.
     bool RemoveTakeNode(int index);
     bool RemoveTakeNode(const char* name);
+    /// Leaves the default take only.
+    void RemoveLaterTakeNodes() {
+        while (mTakeNodes.GetCount() > 1)
+            RemoveTakeNode(mTakeNodes.GetCount() - 1);
+    }
 
     int GetTakeNodeCount() const { return mTakeNodes.GetCount(); }
     KOzaTakeNode* GetTakeNode(int index) const;

@@ -1,4 +1,3 @@
-#if __has_include("ozafilesdk/scene/kozascene.h")
 #include "ozafilesdk/scene/kozacharacterpose.h"
 
 #include "kbaselib/ksets.h"
@@ -99,4 +98,3 @@ void KOzaCharacterPose::CopyCharacter(const KOzaCharacter* source, KOzaCharacter
 }
 
 } // namespace ozaplugins_200602
-#endif

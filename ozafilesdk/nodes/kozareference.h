@@ -1,0 +1,36 @@
+#pragma once
+
+#include "ozafilesdk/nodes/kozamanaged.h"
+
+namespace ozaplugins_200602 {
+
+/// A pointer to an object of the SDK that somebody else owns. It becomes null when the object goes.
+template <typename T> class KOzaReference : private IKOzaReferrer {
+public:
+    KOzaReference(T* object = nullptr) { Set(object); }
+    KOzaReference(const KOzaReference& other) { Set(other.mObject); }
+    ~KOzaReference() { Set(nullptr); }
+    KOzaReference& operator=(const KOzaReference& other) {
+        Set(other.mObject);
+        return *this;
+    }
+
+    operator T*() const { return mObject; }
+    T* operator->() const { return mObject; }
+
+private:
+    void Set(T* object) {
+        if (object == mObject)
+            return;
+        if (mObject)
+            mObject->RemoveReferrer(this);
+        mObject = object;
+        if (mObject)
+            mObject->AddReferrer(this);
+    }
+    void ObjectDestroyed(KOzaManaged&) override { mObject = nullptr; }
+
+    T* mObject = nullptr;
+};
+
+} // namespace ozaplugins_200602

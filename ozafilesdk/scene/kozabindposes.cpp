@@ -1,0 +1,106 @@
+#include "ozafilesdk/geometry/kozageometry.h"
+#include "ozafilesdk/geometry/kozalink.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozapose.h"
+#include "ozafilesdk/scene/kozascene.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace ozaplugins_200602 {
+
+namespace {
+
+/// Programs write the same matrix with very different precision.
+bool IsNear(const KOzaXMatrix& a, const KOzaXMatrix& b) {
+    for (int row = 0; row < 4; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            if (!(std::abs(a.Get(row, column) - b.Get(row, column)) <= 0.5))
+                return false;
+        }
+    }
+    return true;
+}
+
+KOzaXMatrix GetGeometryMatrix(const KOzaLink* link) {
+    KOzaXMatrix matrix;
+    return link->GetTransformMatrix(matrix);
+}
+
+KOzaXMatrix GetBoneMatrix(const KOzaLink* link) {
+    KOzaXMatrix matrix;
+    return link->GetTransformLinkMatrix(matrix);
+}
+
+KArrayTemplate<KOzaLink*> GetLinksWithBone(KOzaGeometry* geometry) {
+    KArrayTemplate<KOzaLink*> links;
+    for (int i = 0; geometry && i < geometry->GetLinkCount(); ++i) {
+        KOzaLink* link = geometry->GetLink(i);
+        if (link && link->GetLink())
+            links.Add(link);
+    }
+    return links;
+}
+
+bool IsInBindPoseBut(const KOzaPose* excepted, const KOzaNode& node) {
+    KArrayTemplate<KOzaPose*> poses;
+    KArrayTemplate<int> indices;
+    return KOzaPose::GetBindPoseContaining(node.GetSdkManager(), node.GetInitialName(), poses, indices) &&
+           std::find(poses.begin(), poses.end(), excepted) == poses.end();
+}
+
+void AddNode(KOzaPose& pose, KOzaNode& node, const KOzaXMatrix& matrix) {
+    pose.Add(KOzaSdkManager::PrefixName("", node.GetInitialName()), &node, matrix, false);
+}
+
+/// Adds a geometry's node and its bones as they stood when they were bound.
+void AddSkin(KOzaPose& pose, KOzaNode& node, const KArrayTemplate<KOzaLink*>& links) {
+    const KOzaXMatrix bound = GetGeometryMatrix(links[0]);
+    const bool areBonesUnset = std::all_of(links.begin(), links.end(), [](const KOzaLink* link) {
+        return IsNear(GetBoneMatrix(link), KOzaXMatrix());
+    });
+    const bool isGeometryOne = std::all_of(links.begin(), links.end(), [&](const KOzaLink* link) {
+        return IsNear(GetGeometryMatrix(link), bound);
+    });
+
+    // Some programs store where the geometry stood as seen from each bone. Both are then brought to where the
+    // geometry stands now.
+    if (areBonesUnset && !isGeometryOne) {
+        const KOzaXMatrix global = node.GetGlobalFromCurrentTake(KTime(0), KOzaNode::eSourceSet);
+        AddNode(pose, node, global);
+        for (const KOzaLink* link : links)
+            AddNode(pose, *link->GetLink(), global * GetGeometryMatrix(link).Inverse() * GetBoneMatrix(link));
+        return;
+    }
+    AddNode(pose, node, bound);
+    for (const KOzaLink* link : links)
+        AddNode(pose, *link->GetLink(), GetBoneMatrix(link));
+}
+
+} // namespace
+
+void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
+    KOzaPose* pose = nullptr;
+    for (int i = 0; scene && i < GetKOzaNodeCount(); ++i) {
+        KOzaNode* node = GetKOzaNode(i);
+        const KArrayTemplate<KOzaLink*> links = GetLinksWithBone(node->GetGeometry());
+        if (links.GetCount() == 0 || IsInBindPoseBut(pose, *node))
+            continue;
+        if (!pose) {
+            pose = CreateKOzaPose("OzaSDKBindPose", true);
+            if (!pose)
+                return;
+            scene->AddPose(pose);
+        }
+        AddSkin(*pose, *node, links);
+    }
+}
+
+int KOzaSdkManager::GetBindPoseCount(KOzaScene* scene) {
+    int count = 0;
+    for (int i = 0; scene && i < scene->GetPoseCount(); ++i)
+        count += scene->GetPose(i) && scene->GetPose(i)->IsBindPose();
+    return count;
+}
+
+} // namespace ozaplugins_200602

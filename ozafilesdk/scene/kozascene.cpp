@@ -1,0 +1,247 @@
+#include "ozafilesdk/scene/kozascene.h"
+
+#include "ozafilesdk/attributes/kozacameraswitcher.h"
+#include "ozafilesdk/constraints/kozacharacter.h"
+#include "ozafilesdk/constraints/kozaconstraintaim.h"
+#include "ozafilesdk/constraints/kozaconstraintposition.h"
+#include "ozafilesdk/constraints/kozaconstraintsinglechainik.h"
+#include "ozafilesdk/constraints/kozacontrolset.h"
+#include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "ozafilesdk/scene/kozagloballightsettings.h"
+#include "ozafilesdk/scene/kozaglobaltimesettings.h"
+#include "ozafilesdk/scene/kozapose.h"
+#include "ozafilesdk/scene/kozasceneconnections.h"
+
+namespace ozaplugins_200602 {
+
+// What the manager does with scenes and scene infos.
+
+KOzaScene* KOzaSdkManager::AllocateKOzaScene() { return new KOzaScene(*this); }
+KOzaScene* KOzaSdkManager::CreateKOzaScene() { return Keep(eScenes, AllocateKOzaScene()); }
+KOzaScene* KOzaSdkManager::GetKOzaScene(int index) const { return GetKept<KOzaScene>(eScenes, index); }
+
+bool KOzaSdkManager::DestroyKOzaScene(KOzaScene* scene, bool recursive) {
+    KOzaNode* root = mLists[eScenes].Contains(scene) ? scene->GetRootNode() : nullptr;
+    return Destroy(eScenes, scene) && (!recursive || !root || DestroyKOzaNode(root, true));
+}
+
+KOzaSceneInfo* KOzaSdkManager::AllocateKOzaSceneInfo() { return new KOzaSceneInfo; }
+KOzaSceneInfo* KOzaSdkManager::CreateKOzaSceneInfo() { return Keep(eSceneInfos, AllocateKOzaSceneInfo()); }
+bool KOzaSdkManager::DestroyKOzaSceneInfo(KOzaSceneInfo* info) { return Destroy(eSceneInfos, info); }
+
+namespace {
+
+constexpr const char* kMessages[] = {"Take error."};
+constexpr const char* kCameraSwitcherName = "Camera Switcher";
+
+template <typename T> void DestroyOwned(T* object) {
+    if (!object)
+        return;
+    object->Destruct();
+    delete object;
+}
+
+} // namespace
+
+// Life.
+
+KOzaScene::KOzaScene(KOzaSdkManager& manager)
+    : mManager(manager), mEntity(new KOzaEntity(manager)),
+      mCameraSwitcher(manager.CreateKOzaNode(kCameraSwitcherName)),
+      mLightSettings(new KOzaGlobalLightSettings),
+      mCameraSettings(new KOzaGlobalCameraSettings(manager, *this)),
+      mTimeSettings(new KOzaGlobalTimeSettings), mError(kMessages, std::size(kMessages)) {
+    if (!mCameraSwitcher)
+        return;
+    mCameraSwitcher->SetNodeAttribute(manager.CreateKOzaCameraSwitcher());
+    HideCameraSwitcher();
+}
+
+KOzaScene::~KOzaScene() {
+    delete mEntity;
+    if (mCameraSwitcher)
+        mManager.DestroyKOzaNode(mCameraSwitcher, true);
+    DestroyDescription();
+    delete mTimeSettings;
+    delete mCameraSettings;
+    delete mLightSettings;
+}
+
+void KOzaScene::Clear() {
+    // From the last child on, so that none of them moves up.
+    KOzaNode* root = GetRootNode();
+    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i)
+        mManager.DestroyKOzaNode(root->RemoveChild(root->GetChild(i)), true);
+    for (int i = GetGenericNodeCount() - 1; i >= 0; --i) {
+        KOzaGenericNode* node = GetGenericNode(i);
+        node->SetEntity(nullptr);
+        mManager.DestroyKOzaGenericNode(node);
+    }
+
+    if (root)
+        root->RemoveLaterTakeNodes();
+    ResetCameraSwitcher();
+
+    DestroyDescription();
+    mCurrentTakeName.Empty();
+    mLightSettings->RestoreDefaultSettings();
+    mCameraSettings->RestoreDefaultSettings();
+    mTimeSettings->RestoreDefaultSettings();
+}
+
+/// Everything that the scene owns or lists apart from its hierarchy and its settings.
+void KOzaScene::DestroyDescription() {
+    if (mSceneInfo)
+        mManager.DestroyKOzaSceneInfo(mSceneInfo);
+    while (mControlSetPlugs.GetCount() > 0)
+        DestroyOwned(mControlSetPlugs.RemoveLast());
+    while (mCharacterPoses.GetCount() > 0)
+        DestroyOwned(mCharacterPoses.RemoveLast());
+    while (mPoses.GetCount() > 0)
+        RemovePose(mPoses.GetCount() - 1);
+    DeleteAndClear(mTakeInfos);
+}
+
+// The camera switcher.
+
+void KOzaScene::HideCameraSwitcher() {
+    mCameraSwitcher->SetVisibility(false);
+    mCameraSwitcher->SetShadingMode(KOzaNode::eShadingWireframe);
+}
+
+void KOzaScene::ResetCameraSwitcher() {
+    if (!mCameraSwitcher)
+        return;
+    mCameraSwitcher->SetName(kCameraSwitcherName, true);
+    HideCameraSwitcher();
+    mCameraSwitcher->RemoveLaterTakeNodes();
+    if (KOzaCameraSwitcher* switcher = mCameraSwitcher->GetCameraSwitcher()) {
+        // Attached anew, it has no keys from before.
+        mCameraSwitcher->SetNodeAttribute(nullptr);
+        mCameraSwitcher->SetNodeAttribute(switcher);
+        switcher->ClearCameraNames();
+        switcher->SetDefaultCameraIndex(0);
+    }
+}
+
+void KOzaScene::ReplaceCameraSwitcher(KOzaNode* node) {
+    if (!node || node == mCameraSwitcher)
+        return;
+    if (mCameraSwitcher)
+        mManager.DestroyKOzaNode(mCameraSwitcher, true);
+    mCameraSwitcher = node;
+}
+
+// What the register lists.
+
+void KOzaScene::FillNodeArray(KArrayTemplate<KOzaNode*>& nodes) {
+    nodes.Clear();
+    for (int i = 0; i < mEntity->GetNodeCount(); ++i)
+        nodes.Add(mEntity->GetNode(i));
+}
+
+void KOzaScene::FillMaterialArray(KArrayTemplate<KOzaMaterial*>& materials) {
+    materials.Clear();
+    for (int i = 0; i < mEntity->GetMaterialCount(); ++i)
+        materials.Add(mEntity->GetMaterial(i));
+}
+
+void KOzaScene::FillTextureArray(KArrayTemplate<KOzaTexture*>& textures) {
+    textures.Clear();
+    for (int i = 0; i < mEntity->GetTextureCount(); ++i)
+        textures.Add(mEntity->GetTexture(i));
+}
+
+bool KOzaScene::AddGenericNode(KOzaGenericNode* node) { return node && node->SetEntity(mEntity); }
+bool KOzaScene::RemoveGenericNode(KOzaGenericNode* node) { return node && node->SetEntity(nullptr); }
+
+#define K_TYPED_CONSTRAINT(Name, Class)                                                                      \
+    KOzaConstraint##Class* KOzaScene::GetConstraint##Name(int index) {                                       \
+        return static_cast<KOzaConstraint##Class*>(mEntity->GetConstraint(index, eConstraint##Class));       \
+    }
+
+K_TYPED_CONSTRAINT(Position, Position)
+K_TYPED_CONSTRAINT(Rotate, Rotation)
+K_TYPED_CONSTRAINT(Scale, Scale)
+K_TYPED_CONSTRAINT(SingleChainIK, SingleChainIK)
+K_TYPED_CONSTRAINT(Aim, Aim)
+
+// Characters, control-set plugs and character poses.
+
+KOzaCharacter* KOzaScene::GetCharacter(int index) {
+    return static_cast<KOzaCharacter*>(mEntity->GetConstraint(index, eConstraintCharacter));
+}
+
+int KOzaScene::CreateCharacter(const char* name) {
+    auto* character = new KOzaCharacter(mManager, KOzaSdkManager::PrefixName("Constraint::", name));
+    mManager.AdoptConnected(*character);
+    mEntity->AddConstraint(character);
+    return GetCharacterCount() - 1;
+}
+
+void KOzaScene::DestroyCharacter(int index) {
+    if (KOzaCharacter* character = GetCharacter(index)) {
+        mEntity->RemoveConstraint(character);
+        mManager.DestroyKOzaConstraint(character);
+    }
+}
+
+int KOzaScene::CreateControlSetPlug(const char* name) {
+    return mControlSetPlugs.Add(
+        new KOzaControlSetPlug(mManager, KOzaSdkManager::PrefixName("ControlSetPlug::", name)));
+}
+void KOzaScene::DestroyControlSetPlug(int index) { DestroyOwned(mControlSetPlugs.RemoveAt(index)); }
+
+int KOzaScene::CreateCharacterPose(const char* name) {
+    return mCharacterPoses.Add(new KOzaCharacterPose(mManager, KOzaSdkManager::PrefixName("Pose::", name)));
+}
+void KOzaScene::DestroyCharacterPose(int index) { DestroyOwned(mCharacterPoses.RemoveAt(index)); }
+
+// Poses.
+
+bool KOzaScene::AddPose(KOzaPose* pose) {
+    mPoses.Add(pose);
+    if (pose) {
+        pose->AddReferrer(this);
+        ++pose->mSceneCount;
+    }
+    return true;
+}
+
+bool KOzaScene::RemovePose(int index) {
+    if (!mPoses.ValidateIndex(index))
+        return false;
+    if (KOzaPose* pose = mPoses.RemoveAt(index)) {
+        pose->RemoveReferrer(this);
+        --pose->mSceneCount;
+    }
+    return true;
+}
+
+void KOzaScene::ObjectDestroyed(KOzaManaged& pose) {
+    for (int i = mPoses.GetCount() - 1; i >= 0; --i) {
+        if (mPoses[i] == &pose)
+            mPoses.RemoveAt(i);
+    }
+}
+
+// Connections.
+
+#define K_CONNECTION_OPERATION(Name)                                                                         \
+    void KOzaScene::Name() { ozaplugins_200602::Name(*this); }
+
+K_CONNECTION_OPERATION(ConnectMaterials)
+K_CONNECTION_OPERATION(ConnectTextures)
+K_CONNECTION_OPERATION(ConnectVideos)
+K_CONNECTION_OPERATION(BuildMaterialLayersDirectArray)
+K_CONNECTION_OPERATION(BuildTextureLayersDirectArray)
+K_CONNECTION_OPERATION(BuildKOzaLinkFromKOzaDeformer)
+K_CONNECTION_OPERATION(BuildKOzaDeformerFromKOzaLink)
+K_CONNECTION_OPERATION(RemoveKOzaDeformers)
+
+void KOzaScene::FixInheritType(KOzaNode* node) { ozaplugins_200602::FixInheritType(node); }
+
+} // namespace ozaplugins_200602

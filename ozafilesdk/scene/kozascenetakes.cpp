@@ -1,0 +1,117 @@
+#include "kbaselib/ksets.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/geometry/kozadeformer.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/scene/kozascene.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+namespace {
+
+bool HasTake(const KOzaTakeNodeContainer* object, const char* name) {
+    for (int i = 0; i < object->GetTakeNodeCount(); ++i) {
+        if (std::strcmp(object->GetTakeNodeName(i), name) == 0)
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+/// Deformers come last: they only exist while files are read or written, and name no takes.
+KArrayTemplate<KOzaTakeNodeContainer*> KOzaScene::GetAnimatedObjects(bool withDeformers) const {
+    KArrayTemplate<KOzaTakeNodeContainer*> objects;
+    const auto add = [&](KOzaTakeNodeContainer* object) {
+        if (object)
+            objects.Add(object);
+    };
+    add(mCameraSwitcher);
+    for (int i = 0; i < mEntity->GetNodeCount(); ++i)
+        add(mEntity->GetNode(i));
+    for (int i = 0; i < mEntity->GetTextureCount(); ++i)
+        add(mEntity->GetTexture(i));
+    for (int i = 0; i < mEntity->GetMaterialCount(); ++i)
+        add(mEntity->GetMaterial(i));
+    for (int i = 0; i < mEntity->GetGenericNodeCount(); ++i)
+        add(mEntity->GetGenericNode(i));
+    for (int i = 0; i < mEntity->GetConstraintCount(); ++i)
+        add(mEntity->GetConstraint(i));
+    for (int i = 0; withDeformers && i < mEntity->GetDeformerCount(); ++i)
+        add(mEntity->GetDeformer(i));
+    return objects;
+}
+
+/// Calls the operation for everything that has takes; false and an error when one of the calls was.
+template <typename Operation>
+bool KOzaScene::ChangeTakes(const char* name, const char* message, Operation operation) {
+    bool succeeded = true;
+    for (KOzaTakeNodeContainer* object : GetAnimatedObjects(true))
+        succeeded &= operation(*object);
+    if (!succeeded)
+        mError.SetLastError(0, KString(message) + name);
+    return succeeded;
+}
+
+bool KOzaScene::CreateTake(const char* name) {
+    return ChangeTakes(
+        name, "At least one node, texture or material already has a take called ",
+        [name](KOzaTakeNodeContainer& object) { return object.CreateTakeNode(name) != nullptr; });
+}
+
+bool KOzaScene::RemoveTake(const char* name) {
+    return ChangeTakes(name, "Not all nodes, textures and materials have a take called ",
+                       [name](KOzaTakeNodeContainer& object) { return object.RemoveTakeNode(name); });
+}
+
+bool KOzaScene::SetCurrentTake(const char* name) {
+    mCurrentTakeName = name;
+    return ChangeTakes(
+        mCurrentTakeName, "Not all nodes have a take node called ",
+        [this](KOzaTakeNodeContainer& object) { return object.SetCurrentTakeNode(mCurrentTakeName); });
+}
+
+void KOzaScene::FillTakeNameArray(KArrayTemplate<KString*>& names) {
+    DeleteAndClear(names);
+    KCharPtrSet known;
+    known.SetCaseSensitive(true);
+    for (const KOzaTakeNodeContainer* object : GetAnimatedObjects(false)) {
+        for (int i = 0; i < object->GetTakeNodeCount(); ++i) {
+            const char* name = object->GetTakeNodeName(i);
+            if (!known.Get(name)) {
+                known.Add(name, 1);
+                names.Add(new KString(name));
+            }
+        }
+    }
+}
+
+bool KOzaScene::FindTakeName(const KString& name) {
+    const KArrayTemplate<KOzaTakeNodeContainer*> objects = GetAnimatedObjects(false);
+    return std::any_of(objects.begin(), objects.end(),
+                       [&](const KOzaTakeNodeContainer* object) { return HasTake(object, name); });
+}
+
+// Take infos.
+
+bool KOzaScene::SetTakeInfo(const KOzaTakeInfo& info) {
+    if (!FindTakeName(info.mName))
+        return false;
+    if (KOzaTakeInfo* existing = GetTakeInfo(info.mName))
+        *existing = info;
+    else
+        mTakeInfos.Add(new KOzaTakeInfo(info));
+    return true;
+}
+
+KOzaTakeInfo* KOzaScene::GetTakeInfo(const KString& name) const {
+    const auto* found = std::find_if(mTakeInfos.begin(), mTakeInfos.end(),
+                                     [&](const KOzaTakeInfo* info) { return info->mName == name; });
+    return found == mTakeInfos.end() ? nullptr : *found;
+}
+
+} // namespace ozaplugins_200602
