@@ -2,6 +2,8 @@
 
 #include "ozafilesdk/constraints/kozacharacter.h"
 #include "ozafilesdk/constraints/kozaconstraintparent.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
+#include "ozafilesdk/scene/kozascene.h"
 
 #include <malloc.h>
 #include <string>
@@ -93,10 +95,38 @@ void MeasureCharacters() {
     manager->DestroyKOzaSdkManager();
 }
 
+/// Twice the nodes take about twice the time, although all have one name.
+void MeasurePoses(int count) {
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* scene = manager->CreateKOzaScene();
+    const std::size_t before = GetUsedMemory();
+    const KOzaCharacterPose& pose = *scene->GetCharacterPose(scene->CreateCharacterPose("Pose"));
+    std::printf("%-64s %10zu bytes\n", "the memory that an empty pose takes", GetUsedMemory() - before);
+    KOzaCharacterPose& copy = *scene->GetCharacterPose(scene->CreateCharacterPose("Copy"));
+
+    // Limbs of ten bones each.
+    KOzaNode* parent = nullptr;
+    for (int i = 0; i < count; ++i) {
+        KOzaNode* node = manager->CreateKOzaNode("Bone");
+        (i % 10 == 0 ? pose.GetRootNode() : parent)->AddChild(node);
+        pose.GetCharacter()->SetCharacterLink(ECharacterNodeId(i % kCharacterNodeCount), {.mNode = node});
+        parent = node;
+    }
+    const std::string what = std::to_string(count) + " nodes of a pose ";
+    Measure((what + "copied").c_str(), [&] { copy = pose; });
+    Measure((what + "found by name").c_str(), [&] {
+        KOzaCharacterPose::CopyCharacter(pose.GetCharacter(), copy.GetCharacter(), copy.GetRootNode());
+    });
+    Measure((what + "destroyed").c_str(), [&] { copy.Reset(); });
+    manager->DestroyKOzaSdkManager();
+}
+
 } // namespace
 
 int main() {
     MeasureCharacters();
+    for (const int count : {1000, 2000, 4000})
+        MeasurePoses(count);
     for (const bool haveOwnNames : {true, false}) {
         for (const int count : {1000, 2000, 4000})
             MeasureConstraintSources(count, haveOwnNames);

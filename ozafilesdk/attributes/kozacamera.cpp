@@ -1,5 +1,6 @@
 #include "ozafilesdk/attributes/kozacamera.h"
 
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozachannels.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
@@ -170,7 +171,7 @@ KOzaVector4 KOzaCamera::GetPosition() const {
 
 // The background.
 
-void KOzaCamera::SetBackgroundTexture(KOzaObject* texture) {
+void KOzaCamera::SetBackgroundTexture(KOzaTexture* texture) {
     KOzaPropertyHandler* handler = texture ? texture->GetPropertyHandler() : nullptr;
     KOzaNodeProperties* node = GetNode() ? GetNode()->GetPropertyHandler() : nullptr;
     if (handler && node && !node->IsConnectedSrc(handler))

@@ -8,6 +8,7 @@
 namespace ozaplugins_200602 {
 
 struct KOzaChannelRow;
+class KOzaTexture;
 
 /// Makes a node a camera.
 ///
@@ -122,8 +123,8 @@ public:
 
     void SetBackgroundColor(const KOzaColor& color) { SetDefaultBackgroundColor(color); }
     KOzaColor GetBackgroundColor() const;
-    /// Connects a texture to the camera's node; nothing happens without one.
-    void SetBackgroundTexture(KOzaObject* texture);
+    /// Makes the texture a source of the camera's node; nothing happens without one.
+    void SetBackgroundTexture(KOzaTexture* texture);
     void SetBackgroundMediaName(const char* name);
     const char* GetBackgroundMediaName() const;
     void SetBackgroundFileName(const char* name);

@@ -4,7 +4,6 @@
 #include "ozafilesdk/nodes/kozachannels.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
-
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;

@@ -60,8 +60,7 @@ public:
     bool SetFileName(const char* name);
     /// Null without gobo.
     const char* GetFileName() const;
-    /// The clip gives the light its path; the name goes no further.
-    void SetFileNameFromVideo(const char* name);
+    void SetFileNameFromVideo(const char* name) override;
 
     /// These read and write red, green and blue as they are.
     KOzaColor& GetDefaultColor(KOzaColor& color) const;

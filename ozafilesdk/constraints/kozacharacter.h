@@ -17,7 +17,7 @@ struct KOzaCharacterLink {
 
     KOzaNode* mNode = nullptr;
     /// The name of the node that is expected, kept also without node.
-    KString mTemplateName;
+    KString mTemplateName{};
     KOzaVector4 mTranslationOffset{0, 0, 0, 1};
     KOzaVector4 mRotationOffset{0, 0, 0, 1};
     KOzaVector4 mScalingOffset{1, 1, 1, 1};

@@ -17,7 +17,7 @@ struct KOzaControlSetLink {
     K_SDK_ALLOCATED
 
     KOzaNode* mNode = nullptr;
-    KString mTemplateName;
+    KString mTemplateName{};
 };
 
 /// A handle of the solver. The candidate flags are those that it gets when it is next used.

@@ -2,6 +2,8 @@
 
 #include "kbaselib/kgeometry.h"
 #include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>

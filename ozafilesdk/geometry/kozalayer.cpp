@@ -141,16 +141,6 @@ void KOzaMediaArrayBase::UpdateCounting() {
     mCountedIn = entity;
 }
 
-#define K_DEFINE_MEDIA_ARRAY(Kind)                                                                           \
-    template <> KOzaObject* KOzaMediaArray<KOza##Kind>::ToObject(KOza##Kind* item) {                         \
-        return reinterpret_cast<KOzaObject*>(item);                                                          \
-    }                                                                                                        \
-    template <> KOza##Kind* KOzaMediaArray<KOza##Kind>::FromObject(KOzaObject* object) {                     \
-        return reinterpret_cast<KOza##Kind*>(object);                                                        \
-    }
-K_DEFINE_MEDIA_ARRAY(Material)
-K_DEFINE_MEDIA_ARRAY(Texture)
-
 // Layers.
 
 void KOzaLayer::Clear() {

@@ -96,25 +96,21 @@ private:
     KOzaEntity* mCountedIn = nullptr;
 };
 
-/// The same as an array of T*, which is KOzaMaterial* or KOzaTexture*.
+/// The same as an array of T*, which is KOzaMaterial* or KOzaTexture*; who uses it includes that class.
 template <typename T> class KOzaMediaArray : public KOzaMediaArrayBase {
 public:
     using KOzaMediaArrayBase::KOzaMediaArrayBase;
 
     /// Null outside the array.
-    T* operator[](int index) const { return FromObject(GetObject(index)); }
+    T* operator[](int index) const { return static_cast<T*>(GetObject(index)); }
     T* GetAt(int index) const { return (*this)[index]; }
 
     /// The index of the new item.
-    int Add(T* item) { return AddObject(ToObject(item)); }
-    void SetAt(int index, T* item) { SetObject(index, ToObject(item)); }
-    T* RemoveAt(int index) { return FromObject(TakeObject(index)); }
+    int Add(T* item) { return AddObject(item); }
+    void SetAt(int index, T* item) { SetObject(index, item); }
+    T* RemoveAt(int index) { return static_cast<T*>(TakeObject(index)); }
     /// The first such item, or -1.
-    int Find(const T* item) const { return mObjects.Find(ToObject(const_cast<T*>(item))); }
-
-    static KOzaObject* ToObject(T* item);
-    /// The object must be of that kind.
-    static T* FromObject(KOzaObject* object);
+    int Find(T* item) const { return mObjects.Find(item); }
 };
 
 /// The values of one layer element.

@@ -1,5 +1,7 @@
 #include "ozafilesdk/geometry/kozalayercontainer.h"
 
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
@@ -14,26 +16,6 @@ namespace {
 
 /// Layer numbers come from files, and all layers before one exist as well.
 constexpr int kMaxLayerCount = 65536;
-
-/// What the accessors need to know of materials and of textures.
-struct MediaKind {
-    const char* Prefix;
-    KOzaObject::ENameSpace NameSpace;
-};
-constexpr MediaKind kMaterials = {"Material::", KOzaObject::eMaterialNameSpace};
-constexpr MediaKind kTextures = {"Texture::", KOzaObject::eTextureNameSpace};
-
-/// The objects of one kind that are connected to a node.
-KArrayTemplate<KOzaObject*> GetConnected(KOzaNode* node, const MediaKind& kind) {
-    KArrayTemplate<KOzaObject*> objects;
-    KOzaPropertyHandler* handler = node ? node->GetPropertyHandler() : nullptr;
-    for (int i = 0; handler && i < handler->GetSrcCount(); ++i) {
-        KOzaObject* object = GetKOzaObjectOf(handler->GetSrc(i));
-        if (object && object->GetNameSpace() == kind.NameSpace)
-            objects.Add(object);
-    }
-    return objects;
-}
 
 int GetDistinctCount(const KArrayTemplate<int>& indices) {
     KArrayTemplate<int> sorted(indices);
@@ -145,33 +127,43 @@ template <typename Element> Element* FindElement(const KOzaLayerContainer& conta
     return found ? found->Get<Element>() : nullptr;
 }
 
-template <typename Element>
-int GetMediaCount(const KOzaLayerContainer& container, unsigned layer, const MediaKind& kind) {
+/// The objects of one kind that are connected to the node.
+template <typename Media> int GetConnectedCount(const KOzaLayerContainer& container) {
+    return container.GetNode() ? container.GetNode()->GetPropertyHandler()->GetSrcCount(Media::GetClassID())
+                               : 0;
+}
+template <typename Media> Media* GetConnected(const KOzaLayerContainer& container, int index) {
+    if (index < 0 || index >= GetConnectedCount<Media>(container))
+        return nullptr;
+    KOzaPropertyHandler* handler = container.GetNode()->GetPropertyHandler();
+    return GetKOzaObjectOf<Media>(handler->GetSrc(index, Media::GetClassID()));
+}
+
+template <typename Element, typename Media>
+int GetMediaCount(const KOzaLayerContainer& container, unsigned layer) {
     const Element* element = FindElement<Element>(container, layer);
     if (!element)
         return 0;
-    if (element->mReferenceMode != KOzaLayerElement::eIndex)
-        return element->mDirectArray.GetCount();
-    return std::min(GetDistinctCount(element->mIndexArray),
-                    GetConnected(container.GetNode(), kind).GetCount());
+    return element->mReferenceMode == KOzaLayerElement::eIndex
+               ? std::min(GetDistinctCount(element->mIndexArray), GetConnectedCount<Media>(container))
+               : element->mDirectArray.GetCount();
 }
 
-template <typename Element>
-KOzaObject* GetMedia(const KOzaLayerContainer& container, int index, unsigned layer, const MediaKind& kind) {
+template <typename Element, typename Media>
+Media* GetMedia(const KOzaLayerContainer& container, int index, unsigned layer) {
     const Element* element = FindElement<Element>(container, layer);
     if (!element)
         return nullptr;
-    return element->mReferenceMode == KOzaLayerElement::eIndex
-               ? GetConnected(container.GetNode(), kind)[index]
-               : element->mDirectArray.GetObject(index);
+    return element->mReferenceMode == KOzaLayerElement::eIndex ? GetConnected<Media>(container, index)
+                                                               : element->mDirectArray[index];
 }
 
 template <typename Element>
-int FindMedia(const KOzaLayerContainer& container, const char* name, unsigned layer, const MediaKind& kind) {
+int FindMedia(const KOzaLayerContainer& container, const char* prefix, const char* name, unsigned layer) {
     const Element* element = FindElement<Element>(container, layer);
     if (!element || !name)
         return -1;
-    const KString fullName = KOzaSdkManager::PrefixName(kind.Prefix, name);
+    const KString fullName = KOzaSdkManager::PrefixName(prefix, name);
     for (int i = 0; i < element->mDirectArray.GetCount(); ++i) {
         const KOzaObject* object = element->mDirectArray.GetObject(i);
         if (object && fullName == object->GetName())
@@ -181,45 +173,31 @@ int FindMedia(const KOzaLayerContainer& container, const char* name, unsigned la
 }
 
 template <typename Element, typename Media>
-int AddMedia(KOzaLayerContainer& container, Media* media, unsigned layer) {
+int AddMedia(KOzaLayerContainer& container, void* media, unsigned layer) {
     KOzaLayer* owner = media ? container.GetOrCreateLayer(static_cast<int>(layer)) : nullptr;
     if (!owner)
         return -1;
     auto& array = owner->GetOrCreate<Element>().mDirectArray;
-    const int found = array.Find(media);
-    return found >= 0 ? found : array.Add(media);
+    const int found = array.Find(static_cast<Media*>(media));
+    return found >= 0 ? found : array.Add(static_cast<Media*>(media));
 }
 
 } // namespace
 
-int KOzaLayerContainer::GMC(unsigned layer) const {
-    return GetMediaCount<KOzaLayerElementMaterial>(*this, layer, kMaterials);
-}
-int KOzaLayerContainer::GTC(unsigned layer) const {
-    return GetMediaCount<KOzaLayerElementTexture>(*this, layer, kTextures);
-}
-
-KOzaMaterial* KOzaLayerContainer::GM(int index, unsigned layer) const {
-    return KOzaMediaArray<KOzaMaterial>::FromObject(
-        GetMedia<KOzaLayerElementMaterial>(*this, index, layer, kMaterials));
-}
-KOzaTexture* KOzaLayerContainer::GT(int index, unsigned layer) const {
-    return KOzaMediaArray<KOzaTexture>::FromObject(
-        GetMedia<KOzaLayerElementTexture>(*this, index, layer, kTextures));
-}
-
-int KOzaLayerContainer::GMI(const char* name, unsigned layer) const {
-    return FindMedia<KOzaLayerElementMaterial>(*this, name, layer, kMaterials);
-}
-int KOzaLayerContainer::GTI(const char* name, unsigned layer) const {
-    return FindMedia<KOzaLayerElementTexture>(*this, name, layer, kTextures);
-}
-
-int KOzaLayerContainer::AM(void* material, unsigned layer) {
-    return AddMedia<KOzaLayerElementMaterial>(*this, static_cast<KOzaMaterial*>(material), layer);
-}
-int KOzaLayerContainer::AT(void* texture, unsigned layer) {
-    return AddMedia<KOzaLayerElementTexture>(*this, static_cast<KOzaTexture*>(texture), layer);
-}
+#define K_DEFINE_LAYER_MEDIA(Kind, Get, GetCount, FindIndex, Add)                                            \
+    KOza##Kind* KOzaLayerContainer::Get(int index, unsigned layer) const {                                   \
+        return GetMedia<KOzaLayerElement##Kind, KOza##Kind>(*this, index, layer);                            \
+    }                                                                                                        \
+    int KOzaLayerContainer::GetCount(unsigned layer) const {                                                 \
+        return GetMediaCount<KOzaLayerElement##Kind, KOza##Kind>(*this, layer);                              \
+    }                                                                                                        \
+    int KOzaLayerContainer::FindIndex(const char* name, unsigned layer) const {                              \
+        return FindMedia<KOzaLayerElement##Kind>(*this, #Kind "::", name, layer);                            \
+    }                                                                                                        \
+    int KOzaLayerContainer::Add(void* media, unsigned layer) {                                               \
+        return AddMedia<KOzaLayerElement##Kind, KOza##Kind>(*this, media, layer);                            \
+    }
+K_DEFINE_LAYER_MEDIA(Material, GM, GMC, GMI, AM)
+K_DEFINE_LAYER_MEDIA(Texture, GT, GTC, GTI, AT)
 
 } // namespace ozaplugins_200602

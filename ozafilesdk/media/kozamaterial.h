@@ -49,8 +49,11 @@ public:
     void AddChannels(KOzaTakeNode* takeNode) override;
     static int GetClassID() { return KOzaMaterialProperties::ClassId; }
 
-    /// The name of the shading model may be any text.
-    void SetShadingModel(const char* model) { mShadingModel = model; }
+    /// The name of the shading model may be any text; null is ignored.
+    void SetShadingModel(const char* model) {
+        if (model)
+            mShadingModel = model;
+    }
     const char* GetShadingModel() const { return mShadingModel; }
     void SetMultiLayer(bool multiLayer) { mMultiLayer = multiLayer; }
     bool GetMultiLayer() const { return mMultiLayer; }

@@ -97,8 +97,11 @@ public:
     /// Brings a name to the clip alone.
     void SyncVideoFileName(const char* name);
     void SyncVideoRelativeFileName(const char* name);
-    /// The name of the clip.
-    void SetMediaName(const char* name) { mMediaName = name; }
+    /// The name of the clip; null is ignored.
+    void SetMediaName(const char* name) {
+        if (name)
+            mMediaName = name;
+    }
     const KString& GetMediaName() const { return mMediaName; }
     const KString& GetTextureType() const { return mTextureType; }
 

@@ -151,22 +151,30 @@ void KOzaVideo::ConnectedTo(KOzaPropertyHandler& user) {
 }
 
 void KOzaEntity::GiveFreeName(KOzaObject& clip) {
+    // Other scenes may show the clip too, so no clip at all may have the name. The search leaves no error.
+    KOzaSdkManager& manager = clip.GetSdkManager();
+    const KError error = manager.GetError();
     const KString name = clip.GetName();
     const auto getNumbered = [&](int number) { return name + " " + KString(number); };
+    const auto isTaken = [&](int number) {
+        const KString numbered = getNumbered(number);
+        return mVideos.Find(numbered) || manager.FindKOzaVideo(numbered);
+    };
 
-    // Twice the number each time until one is free, then back to the first free one of these: thousands of
-    // clips may have one name.
+    // Thousands of clips may have one name: twice the number each time until one is free, then halfway back
+    // until the one before it is taken.
     int taken = 0;
     int free = 1;
-    while (mVideos.Find(getNumbered(free))) {
+    while (isTaken(free)) {
         taken = free;
         free *= 2;
     }
     while (free - taken > 1) {
         const int middle = taken + (free - taken) / 2;
-        (mVideos.Find(getNumbered(middle)) ? taken : free) = middle;
+        (isTaken(middle) ? taken : free) = middle;
     }
     clip.SetName(getNumbered(free));
+    manager.GetError() = error;
 
     KOzaPropertyHandler* handler = clip.GetPropertyHandler();
     for (int i = 0; i < handler->GetDstCount(); ++i) {

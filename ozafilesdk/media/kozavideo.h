@@ -57,7 +57,10 @@ public:
     /// Whether an embedded file is the image as it was, not a converted one; then its name.
     void SetOriginalFormat(bool isOriginal) { mOriginalFormat = isOriginal; }
     bool GetOriginalFormat() const { return mOriginalFormat; }
-    void SetOriginalFilename(const char* name) { mOriginalFilename = name; }
+    void SetOriginalFilename(const char* name) {
+        if (name)
+            mOriginalFilename = name;
+    }
     const char* GetOriginalFilename() const { return mOriginalFilename; }
     void ImageTextureSetMipMap(bool useMipMap) { mMipMap = useMipMap; }
     bool ImageTextureGetMipMap() const { return mMipMap; }

@@ -74,6 +74,10 @@ KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, 
     double values[KFCurveNode::kMaxLayeredValues] = {neutral, neutral, neutral};
     KFCurveNode* channel = FindTransformChannel(time ? GetEvaluatedTake() : GetDefaultTakeNode(), part);
     if (channel && channel->GetValueCount() <= KFCurveNode::kMaxLayeredValues) {
+        // Layers and quaternions put rotations together, and not single angles.
+        const int order = mProperties->ReadTransform().GetAngleOrder().mOrder;
+        if (part == eRotation && channel->GetRotationOrder() != order)
+            channel->SetRotationOrder(order);
         if (time)
             channel->GeneralEvaluate(values, *time, &local.mKey);
         else

@@ -100,8 +100,10 @@ void KOzaNode::UpdatePivotsAndLimitsFromProperties() {
     }
 
     for (int i = 0; pivot.mQuaternionInterpolate && i < GetTakeNodeCount(); ++i) {
-        if (KFCurveNode* rotation = FindTransformChannel(GetTakeNode(i), eRotation))
+        if (KFCurveNode* rotation = FindTransformChannel(GetTakeNode(i), eRotation)) {
             rotation->SetUseQuaternion(true);
+            rotation->SetRotationOrder(GetKVTransform().GetAngleOrder().mOrder);
+        }
     }
 }
 

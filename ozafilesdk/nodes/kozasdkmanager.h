@@ -5,6 +5,8 @@
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozaobjecttypes.h"
 
+#include <type_traits>
+
 namespace ozaplugins_200602 {
 
 class KOzaConstraint;
@@ -263,6 +265,10 @@ private:
     template <typename T> T* Keep(EList list, T* object) {
         if (object)
             mLists[list].Add(object);
+        if constexpr (std::is_base_of_v<KOzaObject, T>) {
+            if (object && mNames[list])
+                mNames[list]->Add(*object);
+        }
         return object;
     }
     template <typename T> T* GetKept(EList list, int index) const {

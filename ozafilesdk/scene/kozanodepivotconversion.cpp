@@ -93,8 +93,12 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixC
             for (int key = 0; key < curve.KeyGetCount(); ++key)
                 curve.KeyIncValue(key, static_cast<float>(shift[axis]));
         }
-        if (converter)
-            converter->Apply(*take.GetKFCurveNode()->FindRecursive("Transform"), true);
+        if (converter) {
+            KFCurveNode& transform = *take.GetKFCurveNode()->FindRecursive("Transform");
+            if (KFCurveNode* rotation = transform.FindRecursive("R"))
+                rotation->SetRotationOrder(converter->GetSourceRotationOrder().mOrder);
+            converter->Apply(transform, true);
+        }
     }
 
     // The converter puts new curves in place of the old ones.
@@ -231,9 +235,5 @@ void KOzaNode::ResetPivotSet(EPivotSet set) {
         node->ResetTakeCaches();
     }
 }
-
-// The geometry's source defines these, and takes the place of them.
-[[gnu::weak]] KOzaGeometry* KOzaNode::GetGeometry() const { return nullptr; }
-[[gnu::weak]] void KOzaGeometry::ApplyPivot() {}
 
 } // namespace ozaplugins_200602

@@ -201,13 +201,13 @@ TEST_F(CameraTest, OptionsArePackedAndUnknownOnesIgnored) {
 }
 
 TEST_F(CameraTest, BackgroundTexturesAreConnectedOnce) {
-    Swatch texture(*mManager, "Texture::Sky", Swatch::eTextureNameSpace);
-    mCamera.SetBackgroundTexture(&texture);
+    KOzaTexture* texture = mManager->CreateKOzaTexture("Sky");
+    mCamera.SetBackgroundTexture(texture);
     KOzaNode* node = CreateAnimatedNode(&mCamera);
     EXPECT_EQ(node->GetPropertyHandler()->GetSrcCount(), 0);
     mCamera.SetBackgroundTexture(nullptr);
-    mCamera.SetBackgroundTexture(&texture);
-    mCamera.SetBackgroundTexture(&texture);
+    mCamera.SetBackgroundTexture(texture);
+    mCamera.SetBackgroundTexture(texture);
     EXPECT_EQ(node->GetPropertyHandler()->GetSrcCount(), 1);
 }
 

@@ -1,5 +1,7 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 
@@ -9,25 +11,9 @@ using testing::ElementsAre;
 
 class LayerTest : public SceneTest {
 protected:
-    ~LayerTest() override {
-        for (Swatch* swatch : mSwatches)
-            delete swatch;
-    }
-
-    KOzaMaterial* CreateMaterial(const char* name) {
-        mSwatches.push_back(new Swatch(*mManager, name));
-        return KOzaMediaArray<KOzaMaterial>::FromObject(mSwatches.back());
-    }
-    KOzaObject& GetObject(KOzaMaterial* material) {
-        return *KOzaMediaArray<KOzaMaterial>::ToObject(material);
-    }
-    void Destroy(KOzaMaterial* material) {
-        std::erase(mSwatches, &GetObject(material));
-        delete &GetObject(material);
-    }
-
-    std::vector<Swatch*> mSwatches;
     KOzaMesh& mMesh = *mManager->CreateKOzaMesh();
+    KOzaMaterial* mWood = mManager->CreateKOzaMaterial("Wood");
+    KOzaMaterial* mIron = mManager->CreateKOzaMaterial("Iron");
 };
 
 TEST_F(LayerTest, CountsAndFindsLayersByElement) {
@@ -51,8 +37,7 @@ TEST_F(LayerTest, CountsAndFindsLayersByElement) {
 
 TEST_F(LayerTest, CopiesEveryElement) {
     KOzaLayer& layer = *mMesh.GetOrCreateLayer(0);
-    KOzaMaterial* material = CreateMaterial("Material::Wood");
-    mMesh.AM(material);
+    mMesh.AM(mWood);
     layer.GetOrCreate<KOzaLayerElementNormal>().mDirectArray.Add({1, 2, 3, 4});
     layer.GetOrCreate<KOzaLayerElementUV>().mIndexArray.Add(5);
     layer.GetOrCreate<KOzaLayerElementPolygonGroup>().mMappingMode = KOzaLayerElement::eByPolygon;
@@ -68,7 +53,7 @@ TEST_F(LayerTest, CopiesEveryElement) {
     const KOzaMesh& itself = copy;
     copy = itself;
     const KOzaLayer& copied = *copy.GetLayer(0);
-    EXPECT_EQ(copy.GM(0), material);
+    EXPECT_EQ(copy.GM(0), mWood);
     EXPECT_EQ(copied.GetNormals()->mDirectArray[0][3], 4);
     EXPECT_EQ(copied.GetUVs()->mIndexArray[0], 5);
     EXPECT_EQ(copied.GetPolygonGroups()->mMappingMode, KOzaLayerElement::eByPolygon);
@@ -80,11 +65,9 @@ TEST_F(LayerTest, CopiesEveryElement) {
 }
 
 TEST_F(LayerTest, AddsAndFindsMaterials) {
-    KOzaMaterial* wood = CreateMaterial("Material::Wood");
-    KOzaMaterial* iron = CreateMaterial("Material::Iron");
-    EXPECT_EQ(mMesh.AM(wood, 2), 0);
-    EXPECT_EQ(mMesh.AM(iron, 2), 1);
-    EXPECT_EQ(mMesh.AM(wood, 2), 0);
+    EXPECT_EQ(mMesh.AM(mWood, 2), 0);
+    EXPECT_EQ(mMesh.AM(mIron, 2), 1);
+    EXPECT_EQ(mMesh.AM(mWood, 2), 0);
     EXPECT_EQ(mMesh.GetLayerCount(), 3);
     EXPECT_EQ(mMesh.GMC(2), 2);
     EXPECT_EQ(mMesh.GMC(0), 0);
@@ -94,7 +77,7 @@ TEST_F(LayerTest, AddsAndFindsMaterials) {
 
     // Layer numbers come from files.
     for (unsigned layer : {0x7FFFFFFFu, 0xFFFFFFFFu}) {
-        EXPECT_EQ(mMesh.AM(iron, layer), -1);
+        EXPECT_EQ(mMesh.AM(mIron, layer), -1);
         EXPECT_EQ(mMesh.GM(0, layer), nullptr);
     }
 }
@@ -107,47 +90,42 @@ TEST_F(LayerTest, IndicesChooseAmongConnectedMaterials) {
     for (int index : {2, 0, 2, 1})
         element.mIndexArray.Add(index);
 
-    KOzaMaterial* materials[] = {CreateMaterial("Material::A"), CreateMaterial("Material::B")};
-    for (KOzaMaterial* material : materials)
-        node->GetPropertyHandler()->ConnectSrc(GetObject(material).GetPropertyHandler());
+    for (KOzaMaterial* material : {mWood, mIron})
+        node->GetPropertyHandler()->ConnectSrc(material->GetPropertyHandler());
     EXPECT_EQ(mMesh.GMC(), 2);
-    EXPECT_EQ(mMesh.GM(1), materials[1]);
+    EXPECT_EQ(mMesh.GM(1), mIron);
     EXPECT_EQ(mMesh.GM(2), nullptr);
 }
 
 TEST_F(LayerTest, SceneCountsWhatTheLayersUse) {
     KOzaEntity entity(*mManager);
     KOzaNode* node = CreateNode("Ball", entity.GetRootNode());
-    KOzaMaterial* wood = CreateMaterial("Material::Wood");
-    KOzaMaterial* iron = CreateMaterial("Material::Iron");
-    const auto counts = [&] {
-        return std::vector{entity.GetUseCount(GetObject(wood)), entity.GetUseCount(GetObject(iron))};
-    };
+    const auto counts = [&] { return std::vector{entity.GetUseCount(*mWood), entity.GetUseCount(*mIron)}; };
 
     // Whatever changes the layers while the node belongs to the scene, or before.
-    mMesh.AM(wood, 0);
-    mMesh.AM(wood, 1);
+    mMesh.AM(mWood, 0);
+    mMesh.AM(mWood, 1);
     node->SetNodeAttribute(&mMesh);
     EXPECT_THAT(counts(), ElementsAre(2, 0));
-    mMesh.GetLayer(0)->GetMaterials()->mDirectArray.SetAt(0, iron);
+    mMesh.GetLayer(0)->GetMaterials()->mDirectArray.SetAt(0, mIron);
     EXPECT_THAT(counts(), ElementsAre(1, 1));
 
     KOzaMesh& other = *mManager->CreateKOzaMesh();
     KOzaShape* shape = mManager->CreateKOzaShape();
-    other.AM(iron);
+    other.AM(mIron);
     mMesh = other;
     EXPECT_THAT(counts(), ElementsAre(0, 1));
     EXPECT_EQ(mMesh.AddShape(shape, "Dent"), 0);
-    shape->AM(wood);
+    shape->AM(mWood);
     EXPECT_THAT(counts(), ElementsAre(1, 1));
 
     // Elements that only have indices use nothing themselves.
     auto& element = *mMesh.GetLayer(0)->GetMaterials();
     element.mReferenceMode = KOzaLayerElement::eIndex;
-    element.mDirectArray.Add(iron);
+    element.mDirectArray.Add(mIron);
     EXPECT_THAT(counts(), ElementsAre(1, 0));
     element.mReferenceMode = KOzaLayerElement::eIndexToDirect;
-    element.mDirectArray.Add(wood);
+    element.mDirectArray.Add(mWood);
     EXPECT_THAT(counts(), ElementsAre(2, 2));
 
     entity.GetRootNode()->RemoveChild(node);
@@ -160,18 +138,16 @@ TEST_F(LayerTest, SceneCountsWhatTheLayersUse) {
 }
 
 TEST_F(LayerTest, DestroyedMaterialLeavesItsPlace) {
-    KOzaMaterial* wood = CreateMaterial("Material::Wood");
-    KOzaMaterial* iron = CreateMaterial("Material::Iron");
     {
         KOzaEntity entity(*mManager);
         CreateNode("Ball", entity.GetRootNode())->SetNodeAttribute(&mMesh);
-        mMesh.AM(wood);
-        mMesh.AM(iron);
-        Destroy(wood);
+        mMesh.AM(mWood);
+        mMesh.AM(mIron);
+        mManager->DestroyKOzaMaterial(mWood);
         EXPECT_EQ(entity.GetMaterialIndex("Material::Iron"), 0);
     }
     EXPECT_EQ(mMesh.GM(0), nullptr);
-    EXPECT_EQ(mMesh.GM(1), iron);
+    EXPECT_EQ(mMesh.GM(1), mIron);
     EXPECT_EQ(mMesh.GMI("Iron"), 1);
 }
 

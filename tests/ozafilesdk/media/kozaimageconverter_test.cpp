@@ -1,5 +1,6 @@
 #include "ozafilesdk/media/kozaimageconverter.h"
 
+#include "../nodes/scenefixture.h"
 #include "kbaselib/kfile.h"
 #include "ozafilesdk/media/kozathumbnail.h"
 #include "tests/kbaselib/scratchdirectory.h"
@@ -153,10 +154,10 @@ TEST_F(TiffTest, AFullDiskIsAFailure) {
     std::signal(SIGXFSZ, handler);
 }
 
-TEST(KOzaImageConverter, AsksTheFunctionOfTheExtension) {
-    // The converter only hands its manager on.
-    char manager;
-    KOzaImageConverter converter(reinterpret_cast<KOzaSdkManager&>(manager));
+class KOzaImageConverterTest : public SceneTest {};
+
+TEST_F(KOzaImageConverterTest, AsksTheFunctionOfTheExtension) {
+    KOzaImageConverter& converter = *mManager->CreateKOzaImageConverter();
     const auto accept = [](int, KString& name, ImageConverterBuffer&) {
         name = "done";
         return 0;
@@ -178,6 +179,18 @@ TEST(KOzaImageConverter, AsksTheFunctionOfTheExtension) {
 
     converter.UnregisterConverterFunction(accept);
     EXPECT_FALSE(converter.Convert(0, name = "wood.tif", buffer));
+}
+
+TEST_F(KOzaImageConverterTest, BelongsToItsManager) {
+    KOzaImageConverter* first = mManager->CreateKOzaImageConverter();
+    KOzaImageConverter* second = mManager->CreateKOzaImageConverter();
+    KOzaThumbnail* thumbnail = mManager->CreateKOzaThumbnail();
+    mManager->CreateKOzaThumbnail()->SetSize(KOzaThumbnail::k64Pixels);
+    EXPECT_EQ(&first->GetManager(), mManager);
+    EXPECT_TRUE(mManager->DestroyKOzaImageConverter(first));
+    EXPECT_EQ(mManager->GetKOzaImageConverter(0), second);
+    EXPECT_TRUE(mManager->DestroyKOzaThumbnail(thumbnail));
+    EXPECT_FALSE(mManager->DestroyKOzaThumbnail(nullptr));
 }
 
 TEST(KOzaThumbnail, AlwaysHoldsAsManyBytesAsItSays) {

@@ -1,6 +1,7 @@
 #include "ozafilesdk/media/kozavideo.h"
 
 #include "mediafixture.h"
+#include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 
 #include <functional>
@@ -157,6 +158,32 @@ TEST_F(KOzaVideoTest, ClipsOfOneNameGetTheirOwnInTheScene) {
     EXPECT_FALSE(entity.AddVideo(mManager->CreateKOzaVideo("Star")));
 }
 
+TEST_F(KOzaVideoTest, LightsKeepTheirOwnGobosOfOneName) {
+    KOzaEntity entity(*mManager);
+    KOzaLight* lights[2];
+    for (int i = 0; i < 2; ++i) {
+        KOzaNode* node = CreateNode("Lamp", entity.GetRootNode());
+        lights[i] = mManager->CreateKOzaLight();
+        node->SetNodeAttribute(lights[i]);
+        CreateClip("star.tif", i == 0 ? "/a/star.tif" : "/b/star.tif", node);
+    }
+    EXPECT_STREQ(lights[0]->GetFileName(), "/a/star.tif");
+    EXPECT_STREQ(lights[1]->GetFileName(), "/b/star.tif");
+    ASSERT_EQ(entity.GetVideoCount(), 2);
+    EXPECT_STRNE(entity.GetVideo(0)->GetName(), entity.GetVideo(1)->GetName());
+
+    // A light, two textures and their clip.
+    KOzaTexture* textures[] = {mManager->CreateKOzaTexture("A"), mManager->CreateKOzaTexture("B")};
+    for (KOzaTexture* texture : textures)
+        Connect(entity.GetVideo(0), texture);
+    textures[1]->SetFileName("/moon.tif");
+    EXPECT_STREQ(lights[0]->GetFileName(), "/moon.tif");
+    lights[0]->SetFileName("/sun.tif");
+    for (const KOzaTexture* texture : textures)
+        EXPECT_STREQ(texture->GetFileName(), "/sun.tif");
+    EXPECT_STREQ(lights[1]->GetFileName(), "/b/star.tif");
+}
+
 /// Whatever a file may connect.
 struct AnyScene {
     explicit AnyScene(KOzaSdkManager& manager)
@@ -165,6 +192,7 @@ struct AnyScene {
           Texture(manager.CreateKOzaTexture("Any")), Clip(manager.CreateKOzaVideo("Any")),
           Generic(manager.CreateKOzaGenericNode("Any")) {
         Root->AddChild(Node);
+        Node->SetNodeAttribute(manager.CreateKOzaLight());
         Generic->SetEntity(Entity);
         Clip->SetFileName("/any.tif");
         KOzaObject* objects[] = {Node, Material, Texture, Clip, Generic};

@@ -34,6 +34,8 @@ TEST_F(KOzaSdkManagerTest, FindsNodesByNameInTheOrderOfTheirCreation) {
     EXPECT_EQ(mManager->FindKOzaNode("Model::Arm"), second);
     EXPECT_TRUE(mManager->DestroyKOzaNode(second, false));
     EXPECT_EQ(mManager->FindKOzaNode("Arm"), nullptr);
+    KOzaNode* late = CreateNode("Arm");
+    EXPECT_EQ(mManager->FindKOzaNode("Arm"), late);
 }
 
 TEST_F(KOzaSdkManagerTest, DestroysTreesAsAWholeOrLeavesTheChildren) {

@@ -94,5 +94,29 @@ TEST_F(CharacterPoseTest, CopiesASubtreeIntoItself) {
     EXPECT_EQ(child->GetChild(1)->GetChildCount(), 1);
 }
 
+// Characters, plugs, poses and nodes refer to each other across their scenes.
+TEST_F(CharacterPoseTest, ScenesGoInAnyOrder) {
+    for (const int first : {0, 1, 2}) {
+        KOzaScene* scenes[] = {mManager->CreateKOzaScene(), mManager->CreateKOzaScene()};
+        KOzaNode* node = CreateNode("Hips", scenes[0]->GetRootNode());
+        for (KOzaScene* scene : scenes) {
+            KOzaCharacter& character = *scene->GetCharacter(scene->CreateCharacter("Bob"));
+            character.SetCharacterLink(kHips, {.mNode = node});
+            KOzaControlSetPlug& plug = *scenes[1]->GetControlSetPlug(scenes[1]->CreateControlSetPlug("Rig"));
+            character.GetControlSet().SetControlSetLink(kHips, {node, ""});
+            character.GetControlSet().ToPlug(plug);
+            character.SetInput(eCharacterInputControlSet, &plug);
+            KOzaCharacterPose& pose = *scene->GetCharacterPose(scene->CreateCharacterPose("Pose"));
+            KOzaCharacterPose::CopyNode(scenes[0]->GetRootNode(), pose.GetRootNode());
+            KOzaCharacterPose::CopyCharacter(&character, pose.GetCharacter(), pose.GetRootNode());
+            EXPECT_EQ(GetPart(pose, kHips), pose.GetRootNode()->GetChild(0));
+        }
+        if (first == 2)
+            mManager->Clear();
+        else
+            mManager->DestroyKOzaScene(scenes[first], true);
+    }
+}
+
 } // namespace
 } // namespace ozaplugins_200602

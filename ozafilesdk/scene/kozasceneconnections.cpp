@@ -1,0 +1,153 @@
+#include "ozafilesdk/scene/kozasceneconnections.h"
+
+#include "kbaselib/kpath.h"
+#include "ozafilesdk/attributes/kozalight.h"
+#include "ozafilesdk/geometry/kozageometry.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/media/kozavideo.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozascene.h"
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+// Materials and textures. Element is KOzaLayerElementMaterial or KOzaLayerElementTexture.
+
+namespace {
+
+/// Calls the operation with each element of the kind, and the node that carries its geometry.
+template <typename Element, typename Operation> void ForEachElement(KOzaScene& scene, Operation operation) {
+    KOzaEntity& entity = *scene.GetEntity();
+    for (int i = 0; i < entity.GetNodeCount(); ++i) {
+        KOzaNode& node = *entity.GetNode(i);
+        const KOzaGeometry* geometry = node.GetGeometry();
+        for (int layer = 0; geometry && layer < geometry->GetLayerCount(); ++layer) {
+            if (Element* element = geometry->GetLayer(layer)->template Get<Element>())
+                operation(*element, node);
+        }
+    }
+}
+
+template <typename Element> void ConnectMedia(KOzaScene& scene) {
+    ForEachElement<Element>(scene, [](Element& element, KOzaNode& node) {
+        if (element.mReferenceMode == KOzaLayerElement::eIndex)
+            return;
+        const int count = element.mDirectArray.GetCount();
+        for (int i = 0; i < count; ++i) {
+            auto* media = element.mDirectArray[i];
+            if (media && !node.GetPropertyHandler()->IsConnectedSrc(media->GetPropertyHandler()))
+                node.GetPropertyHandler()->ConnectSrc(media->GetPropertyHandler());
+        }
+        for (int& index : element.mIndexArray) {
+            if (element.mReferenceMode == KOzaLayerElement::eIndexToDirect && index >= count)
+                index = -1;
+        }
+    });
+}
+
+/// Adds the objects that the indices of an element use, and lets the indices lead to them.
+template <typename Element, typename Media>
+void AddIndexedMedia(Element& element, const KArrayTemplate<Media*>& connected) {
+    KArrayTemplate<int> isUsed;
+    isUsed.SetCount(connected.GetCount());
+    for (const int index : element.mIndexArray)
+        isUsed[index] = true;
+
+    KArrayTemplate<int> newIndices;
+    for (int i = 0; i < connected.GetCount(); ++i)
+        newIndices.Add(isUsed[i] ? element.mDirectArray.Add(connected[i]) : i);
+    for (int& index : element.mIndexArray) {
+        if (newIndices.ValidateIndex(index))
+            index = newIndices[index];
+    }
+}
+
+template <typename Element, typename Media> void BuildDirectArrays(KOzaScene& scene) {
+    ForEachElement<Element>(scene, [](Element& element, KOzaNode& node) {
+        KArrayTemplate<Media*> connected;
+        for (auto* handler : node.GetPropertyHandler()->GetSources<KOzaPropertyHandler>(Media::GetClassID()))
+            connected.Add(GetKOzaObjectOf<Media>(handler));
+
+        // Indices of an element that has its objects lead to these already.
+        if (element.mReferenceMode == KOzaLayerElement::eIndexToDirect) {
+            if (element.mDirectArray.GetCount() == 0)
+                AddIndexedMedia(element, connected);
+            return;
+        }
+
+        if (element.mReferenceMode == KOzaLayerElement::eIndex) {
+            element.mDirectArray.Clear();
+            element.mReferenceMode = KOzaLayerElement::eIndexToDirect;
+        }
+        for (int i = element.mDirectArray.GetCount(); i < connected.GetCount(); ++i)
+            element.mDirectArray.Add(connected[i]);
+    });
+}
+
+} // namespace
+
+void ConnectMaterials(KOzaScene& scene) { ConnectMedia<KOzaLayerElementMaterial>(scene); }
+void ConnectTextures(KOzaScene& scene) { ConnectMedia<KOzaLayerElementTexture>(scene); }
+
+void BuildMaterialLayersDirectArray(KOzaScene& scene) {
+    BuildDirectArrays<KOzaLayerElementMaterial, KOzaMaterial>(scene);
+}
+void BuildTextureLayersDirectArray(KOzaScene& scene) {
+    BuildDirectArrays<KOzaLayerElementTexture, KOzaTexture>(scene);
+}
+
+// Clips.
+
+void ConnectVideos(KOzaScene& scene) {
+    KOzaSdkManager& manager = scene.GetSdkManager();
+    KOzaEntity& entity = *scene.GetEntity();
+    for (int i = 0; i < entity.GetTextureCount(); ++i) {
+        KOzaTexture& texture = *entity.GetTexture(i);
+        ConnectVideoToNodeUsing(&texture, texture.GetFileName(), texture.GetRelativeFileName(),
+                                texture.GetMediaName(), texture.GetNameWithoutNameSpacePrefix(), &manager);
+    }
+
+    for (int i = 0; i < manager.GetKOzaNodeCount(); ++i) {
+        KOzaNode& node = *manager.GetKOzaNode(i);
+        const char* fileName = node.GetLight() ? node.GetLight()->GetFileName() : nullptr;
+        if (!fileName)
+            continue;
+        // No file is known from whose folder an absolute name could be seen.
+        const KString relativeFileName = GetRelativeFilePath("", fileName);
+        ConnectVideoToNodeUsing(&node, fileName, GetIsRelativePath(fileName) ? nullptr : relativeFileName, "",
+                                ExtractFileName(fileName, true), &manager);
+    }
+}
+
+void ConnectVideoToNodeUsing(KOzaTakeNodeContainer* object, const char* fileName,
+                             const char* relativeFileName, const char* mediaName, const char* name,
+                             KOzaSdkManager* manager) {
+    if (!fileName || !*fileName || KOzaVideo::FindClipOf(*object))
+        return;
+    KOzaVideo* video = manager->CreateKOzaVideo(mediaName && *mediaName ? mediaName : name);
+    if (!video)
+        return;
+    video->SetFileName(fileName);
+    if (relativeFileName)
+        video->SetRelativeFileName(relativeFileName);
+    object->GetPropertyHandler()->ConnectSrc(video->GetPropertyHandler());
+}
+
+// Skeletons.
+
+void FixInheritType(KOzaNode* node) {
+    for (KOzaNodeWalk walk(node); KOzaNode* descendant = walk.NextNode();) {
+        if (descendant == node || !descendant->mIsFromOldVersion || !descendant->GetSkeleton() ||
+            descendant->GetParent()->GetSkeleton())
+            continue;
+        ETransformInheritType type;
+        descendant->GetTransformationInheritType(type);
+        if (type == eInheritRrs)
+            descendant->SetTransformationInheritType(eInheritRSrs);
+    }
+}
+
+} // namespace ozaplugins_200602
