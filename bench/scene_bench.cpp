@@ -10,6 +10,7 @@
 #include <vector>
 
 using namespace ozaplugins_200602;
+using ozaplugins_200602_KBaselib::Joint;
 
 namespace {
 
@@ -63,7 +64,8 @@ public:
                           KOzaXMatrix({1.5, 1.5, 1.5, 1}, {10, 20, 30, 1}, {1, 1, 1, 1});
     }
 
-    /// Half of the nodes, into another scene.
+    /// Half of the nodes, into another scene. They are taken out of the middle of their row, where it is
+    /// slowest.
     void Move() {
         KOzaNode* target = mManager->CreateKOzaScene()->GetRootNode();
         if (mShape == eChain) {
@@ -75,7 +77,10 @@ public:
             target->AddChild(root->GetChild(i));
     }
 
-    void Clear() { mManager->Clear(); }
+    void Clear() {
+        mScene->Clear();
+        mManager->Clear();
+    }
 
 private:
     EShape mShape;
@@ -89,11 +94,15 @@ void MeasureScene(const char* name, EShape shape, int count) {
     const std::string what = std::to_string(count) + " nodes, " + name + ": ";
     const std::size_t before = GetUsedMemory();
     SceneRun run(shape, count);
+
+    std::vector<Joint*> objects(count);
     Compare((what + "built").c_str(), [&] { run.Build(); }, "as many objects with 70 properties",
-            [count] {
-                for (int i = 0; i < count; ++i)
-                    (new ozaplugins_200602_KBaselib::Joint)->Destroy();
+            [&] {
+                for (Joint*& object : objects)
+                    object = new Joint;
             });
+    for (Joint* object : objects)
+        object->Destroy();
     Compare((what + "all matrices").c_str(), [&] { run.Evaluate(); }, "as many matrix products",
             [&] { run.Multiply(); });
     std::printf("%-64s %10zu bytes\n", "the memory that one takes", (GetUsedMemory() - before) / count);

@@ -8,6 +8,24 @@ namespace {
 
 kConnectionSide GetOtherSide(kConnectionSide side) { return side == kSrcSide ? kDstSide : kSrcSide; }
 
+constexpr int kShortRow = 8;
+
+/// The position of an entry that is the only one of its kind, or -1. Whoever moves or destroys the neighbours
+/// in a long row, one after the other, finds each where the one before was, or at an end.
+template <typename IsWanted> int FindOnlyWhere(const KPlugRow& row, IsWanted isWanted) {
+    static constinit int lastFound = 0;
+    const int count = row.GetCount();
+    if (count <= kShortRow)
+        return row.FindLastWhere(isWanted);
+    for (int distance = 0; distance < kShortRow; ++distance) {
+        for (const int index : {lastFound - distance, lastFound + distance}) {
+            if (index >= 0 && index < count && isWanted(row[index]))
+                return lastFound = index;
+        }
+    }
+    return lastFound = row.FindNearEndWhere(isWanted);
+}
+
 } // namespace
 
 // Positions. A connection stands in the lists of both ends, so the shorter list tells what to look for in the
@@ -25,7 +43,6 @@ int KPlug::CountConnections(const KPlug* source, const KPlug* destination) {
 
 /// The last position of the other plug.
 int KPlug::FindConnection(kConnectionSide side, const KPlug* other) const {
-    constexpr int kShortRow = 8;
     const KPlugRow& row = GetConnections().GetRow(side);
     if (!other || row.GetCount() <= kShortRow)
         return row.FindLast(other);
@@ -34,7 +51,7 @@ int KPlug::FindConnection(kConnectionSide side, const KPlug* other) const {
     const int count = side == kSrcSide ? CountConnections(other, self) : CountConnections(self, other);
     if (count != 1)
         return count == 0 ? -1 : row.FindLast(other);
-    return row.FindNearEndWhere([other](const KPlugRow::Entry& entry) { return entry.Plug == other; });
+    return FindOnlyWhere(row, [other](const KPlugRow::Entry& entry) { return entry.Plug == other; });
 }
 
 /// Where the connection at a position of this plug stands at its other end.
@@ -61,7 +78,7 @@ int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
         otherRow.FindLastWhere(
             [&](const KPlugRow::Entry& candidate) { return isSameThere(candidate) && ++count > 1; });
     if (count == 1)
-        return otherRow.FindNearEndWhere(isSameThere);
+        return FindOnlyWhere(otherRow, isSameThere);
 
     int laterOnes = 0;
     for (int i = index + 1; i < row.GetCount(); ++i)

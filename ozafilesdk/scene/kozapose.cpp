@@ -75,13 +75,15 @@ public:
                    : nullptr;
     }
 
-    /// Calls the function for all such entries of all poses, in the order of these.
+    /// Calls the function for the first such entry of each pose, in the order of the poses.
     template <typename Function>
-    void ForAll(const char* nodeName, const KOzaNode* node, Function function) const {
-        const Place place{node, SkipPrefix(nodeName), 0, 0, nullptr};
+    void ForAllPoses(const char* nodeName, const KOzaNode* node, Function function) const {
+        Place place{node, SkipPrefix(nodeName), 0, 0, nullptr};
         for (auto found = mPlaces.lower_bound(place); found != mPlaces.end() && found->IsSameNode(place);
-             ++found)
+             found = mPlaces.lower_bound(place)) {
             function(*found->Entry);
+            place.PoseNumber = found->PoseNumber + 1;
+        }
     }
 
 private:
@@ -107,7 +109,7 @@ private:
     };
 
     static Place GetPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
-        return {node, SkipPrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
+        return {node, node ? "" : SkipPrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
     }
 
     /// The names of the node remain.
@@ -159,7 +161,7 @@ int KOzaPose::Find(const char* nodeName) const {
 int KOzaPose::Add(const char* nodeName, KOzaNode* node, const KOzaMatrix& matrix, bool local) {
     bool isRefused = false;
     if (mIsBindPose) {
-        mIndex.ForAll(nodeName, node, [&](const KOzaPoseInfo& entry) {
+        mIndex.ForAllPoses(nodeName, node, [&](const KOzaPoseInfo& entry) {
             const KOzaPose& pose = *entry.mPose;
             if (&pose != this && pose.mIsBindPose && pose.mSceneCount > 0)
                 isRefused |= !(entry.Matrix == matrix);
@@ -225,14 +227,12 @@ bool KOzaPose::IsLocalMatrix(int index) const {
 bool KOzaPose::FindPoses(KOzaSdkManager& manager, const char* nodeName, KArrayTemplate<KOzaPose*>& poses,
                          KArrayTemplate<int>& indices, bool (*isWanted)(const KOzaPose&)) {
     const int countBefore = poses.GetCount();
-    const KOzaPose* last = nullptr;
-    GetIndex(manager).ForAll(nodeName, nullptr, [&](const KOzaPoseInfo& entry) {
+    GetIndex(manager).ForAllPoses(nodeName, nullptr, [&](const KOzaPoseInfo& entry) {
         KOzaPose& pose = *entry.mPose;
-        if (&pose != last && pose.mSceneCount > 0 && isWanted(pose)) {
+        if (pose.mSceneCount > 0 && isWanted(pose)) {
             poses.Add(&pose);
             indices.Add(pose.mEntries.GetIndex(&entry));
         }
-        last = &pose;
     });
     return poses.GetCount() > countBefore;
 }

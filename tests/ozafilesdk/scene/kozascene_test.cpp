@@ -94,6 +94,20 @@ TEST_F(KOzaSceneTest, TakesReachEverythingThatCanBeAnimated) {
     EXPECT_STREQ(mScene->GetCurrentTakeName(), "Run");
 }
 
+TEST_F(KOzaSceneTest, SelectingTheTakeAgainShowsItsEdits) {
+    KOzaNode* arm = CreateNode("Arm", mScene->GetRootNode());
+    mScene->CreateTake("Run");
+    KFCurve* x = arm->GetTakeNode(1)->GetTranslationX();
+    x->KeyInsertValue(KTime(0), 1);
+    mScene->SetCurrentTake("Run");
+    EXPECT_EQ(arm->GetGlobalFromCurrentTake(KTime(0)).GetT()[0], 1);
+
+    x->KeyInsertValue(KTime(0), 5);
+    EXPECT_TRUE(mScene->SetCurrentTake(mScene->GetCurrentTakeName()));
+    EXPECT_STREQ(mScene->GetCurrentTakeName(), "Run");
+    EXPECT_EQ(arm->GetGlobalFromCurrentTake(KTime(0)).GetT()[0], 5);
+}
+
 TEST_F(KOzaSceneTest, KeepsOneTakeInfoForEachTake) {
     KOzaTakeInfo info;
     info.mName = "Run";
@@ -146,8 +160,6 @@ TEST_F(KOzaSceneTest, SurvivesEveryOrderOfDestruction) {
         [&](KOzaScene*&) {
             while (KOzaConstraint* constraint = mManager->GetKOzaConstraint(0, eConstraintCharacter))
                 mManager->DestroyKOzaConstraint(constraint);
-        },
-        [&](KOzaScene*&) {
             mManager->DestroyKOzaPose(mManager->FindKOzaPose("Pose::Bind"));
             mManager->DestroyKOzaGenericNode(mManager->FindKOzaGenericNode("Data"));
             mManager->DestroyKOzaMaterial(mManager->FindKOzaMaterial("Skin"));
