@@ -110,6 +110,7 @@ private:
         K_SDK_ALLOCATED
         KString Original;
         KString Converted;
+        /// Empty for a shape without channel.
         KString Channel;
     };
 

@@ -282,13 +282,17 @@ void KOzaGeometry::ConvertShapeNamesToV5Format(KOzaTakeNode* takeNode, int index
     KString& name = *mShapeNames[index];
     if (!mTemporaryNames.ValidateIndex(index)) {
         const bool isMesh = GetAttributeType() == eMesh;
-        index = mTemporaryNames.Add(
-            new TemporaryNames{name, isMesh ? name : GetNumberedName(index),
-                               isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(index)});
+        // A shape called "Transform", say, has no channel; the one of that name is the node's.
+        KString channel;
+        if (FindShapeChannel(*takeNode, name))
+            channel = isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(index);
+        index =
+            mTemporaryNames.Add(new TemporaryNames{name, isMesh ? name : GetNumberedName(index), channel});
     }
     const TemporaryNames& names = *mTemporaryNames[index];
     name = names.Converted;
-    RenameChannel(*takeNode->GetKFCurveNode(), names.Original, names.Channel);
+    if (!names.Channel.IsEmpty())
+        RenameChannel(*takeNode->GetKFCurveNode(), names.Original, names.Channel);
 }
 
 void KOzaGeometry::RevertShapeNamesToV6Format(KOzaTakeNode* takeNode) {
@@ -301,7 +305,8 @@ void KOzaGeometry::RevertShapeNamesToV6Format(KOzaTakeNode* takeNode, int index)
         return;
     const TemporaryNames& names = *mTemporaryNames[index];
     *mShapeNames[index] = names.Original;
-    RenameChannel(*takeNode->GetKFCurveNode(), names.Channel, names.Original);
+    if (!names.Channel.IsEmpty())
+        RenameChannel(*takeNode->GetKFCurveNode(), names.Channel, names.Original);
 }
 
 // The manager's shapes.

@@ -33,24 +33,27 @@ template <typename Element> int FindCornerValue(const Element& element, int corn
     }
 }
 
-/// Makes an element direct and by control point. What belonged to corners goes to the control points that
-/// have them; without a corner they get zero.
-template <typename Element> void MakeByControlPoint(Element& element, const KArrayTemplate<int>& corners) {
+/// Makes an element direct and by control point. What belonged to corners or polygons goes to the control
+/// points that have them; without a corner they get zero.
+template <typename Element>
+void MakeByControlPoint(Element& element, const KArrayTemplate<int>& corners,
+                        const KArrayTemplate<int>& polygons) {
     decltype(element.mDirectArray) values(256);
     values.Resize(corners.GetCount());
     for (int i = 0; i < values.GetCount(); ++i)
-        values[i] = element.mDirectArray[FindCornerValue(element, corners[i], i, -1)];
+        values[i] = element.mDirectArray[FindCornerValue(element, corners[i], i, polygons[i])];
     element.mMappingMode = KOzaLayerElement::eByControlPoint;
     element.mReferenceMode = KOzaLayerElement::eDirect;
     element.mDirectArray = values;
     element.mIndexArray.Clear();
 }
 
-void MakeNormalsAndUVsByControlPoint(const KOzaGeometryBase& geometry, const KArrayTemplate<int>& corners) {
+void MakeNormalsAndUVsByControlPoint(const KOzaGeometryBase& geometry, const KArrayTemplate<int>& corners,
+                                     const KArrayTemplate<int>& polygons) {
     if (auto* normals = FindElement<KOzaLayerElementNormal>(geometry))
-        MakeByControlPoint(*normals, corners);
+        MakeByControlPoint(*normals, corners, polygons);
     if (auto* UVs = FindElement<KOzaLayerElementUV>(geometry))
-        MakeByControlPoint(*UVs, corners);
+        MakeByControlPoint(*UVs, corners, polygons);
 }
 
 /// Turns an element by control point into one by polygon vertex, with the same values at all corners.
@@ -225,16 +228,18 @@ void KOzaMesh::SplitPointsForHardEdge(const CornerLists& splitList) {
             point = -1;
     }
 
-    // Of each control point after the split: which one it copies, and its corner.
+    // Of each control point after the split: which one it copies, its corner, and the polygon of that.
     const int oldCount = GetControlPointsCount();
     int newCount = oldCount;
     for (const auto* entries : splitList)
         newCount += std::max(entries->GetCount() - 1, 0);
     KArrayTemplate<int> sources(256);
     KArrayTemplate<int> corners(256);
+    KArrayTemplate<int> polygons(256);
     for (int i = 0; i < newCount; ++i) {
         sources.Add(i < oldCount ? i : -1);
         corners.Add(-1);
+        polygons.Add(-1);
     }
     for (int point = 0; point < std::min(splitList.GetCount(), oldCount); ++point) {
         for (const KDuplicateVertex& entry : *splitList[point]) {
@@ -243,11 +248,15 @@ void KOzaMesh::SplitPointsForHardEdge(const CornerLists& splitList) {
             mPolygonVertices.SetAt(entry.mVertexPolyIndex, entry.mNewVertexIndex);
         }
     }
+    for (int polygon = 0; polygon < mPolygons.GetCount(); ++polygon) {
+        for (int i = 0; i < mPolygons[polygon].mSize; ++i)
+            polygons.SetAt(mPolygonVertices[mPolygons[polygon].mIndex + i], polygon);
+    }
 
     RenumberControlPoints(sources);
-    MakeNormalsAndUVsByControlPoint(*this, corners);
+    MakeNormalsAndUVsByControlPoint(*this, corners, polygons);
     for (int i = 0; i < GetShapeCount(); ++i)
-        MakeNormalsAndUVsByControlPoint(*GetShape(i), corners);
+        MakeNormalsAndUVsByControlPoint(*GetShape(i), corners, polygons);
 
     // What the list says counts.
     auto* normals = FindElement<KOzaLayerElementNormal>(*this);

@@ -166,6 +166,10 @@ KOZASurfaceEvaluator::Place KOZASurfaceEvaluator::Evaluate(const Sample& sample,
     if (!GetWeights())
         return {{point.X, point.Y, point.Z}, {u.X, u.Y, u.Z}, {v.X, v.Y, v.Z}};
 
+    // Knots that run backwards can take the sum of the weights to 0.
+    if (point.W == 0.0)
+        return {};
+
     // The quotient rule, for the weighted sums are divided by the sum of the weights.
     const Vector at{point.X / point.W, point.Y / point.W, point.Z / point.W};
     const auto getTangent = [&](const Weighted& slope) {

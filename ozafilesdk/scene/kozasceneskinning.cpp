@@ -110,13 +110,30 @@ void BuildKOzaDeformerFromKOzaLink(KOzaScene& scene) {
     }
 }
 
+// The end of deformers.
+
+namespace {
+
+/// A cluster of the same scene that the skin still has, or null.
+KOzaDeformer* FindLastCluster(KOzaDeformer& skin) {
+    if (skin.GetDeformerType() != eDeformerSkin)
+        return nullptr;
+    for (auto* cluster : skin.GetPropertyHandler()->GetSourcesFromLast<KOzaClusterDeformerProperties>()) {
+        if (cluster->GetKOzaDeformer()->GetEntity() == skin.GetEntity())
+            return cluster->GetKOzaDeformer();
+    }
+    return nullptr;
+}
+
+} // namespace
+
 void RemoveKOzaDeformers(KOzaScene& scene) {
-    // Clusters go before the skins that they are connected to.
-    for (const EOzaDeformerType type : {eDeformerCluster, eDeformerAny}) {
-        while (KOzaDeformer* deformer = scene.GetDeformer(0, type)) {
-            scene.RemoveDeformer(deformer);
-            scene.GetSdkManager().DestroyKOzaDeformer(deformer);
-        }
+    // From the end of the scene's list, where removing is cheap; but a skin goes after its clusters.
+    while (KOzaDeformer* last = scene.GetDeformer(scene.GetDeformerCount() - 1)) {
+        KOzaDeformer* cluster = FindLastCluster(*last);
+        KOzaDeformer* deformer = cluster ? cluster : last;
+        scene.RemoveDeformer(deformer);
+        scene.GetSdkManager().DestroyKOzaDeformer(deformer);
     }
 }
 

@@ -219,6 +219,7 @@ TEST_F(GeometryTest, ShapeNamesOfOlderFiles) {
 
     mNode->SetNodeAttribute(&mMesh);
     AddShape("Smile");
+    AddShape("Transform");
     mNode->CreateTakeNode("Walk");
     const auto forEachTake = [&](auto operation) {
         for (int i = 0; i < mNode->GetTakeNodeCount(); ++i)
@@ -228,6 +229,8 @@ TEST_F(GeometryTest, ShapeNamesOfOlderFiles) {
     forEachTake([&](KOzaTakeNode* take) {
         EXPECT_EQ(take->GetKFCurveNode()->Find("Smile"), -1);
         EXPECT_GE(take->GetKFCurveNode()->Find("Smile (Shape)"), 0);
+        // That one is the node's own.
+        EXPECT_GE(take->GetKFCurveNode()->Find("Transform"), 0);
     });
     forEachTake([&](KOzaTakeNode* take) { mMesh.RevertShapeNamesToV6Format(take); });
     mMesh.ClearTemporaryShapeNames();

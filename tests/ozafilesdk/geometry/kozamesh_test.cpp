@@ -187,6 +187,15 @@ TEST_F(HardEdgeTest, SplitAndMergeKeepEverything) {
     ExpectSameLook();
 }
 
+TEST_F(HardEdgeTest, SplitPointsTakeTheShapeNormalOfTheirPolygon) {
+    auto& normals = *mShape.GetLayer(0)->GetNormals();
+    normals.mMappingMode = KOzaLayerElement::eByPolygon;
+    normals.mDirectArray.SetAt(1, {1, 0, 0, 1});
+    Split();
+    for (int i = 0; i < 8; ++i)
+        EXPECT_EQ(mShape.GetNormals()[GetCorners()[i]][0], i / 4);
+}
+
 TEST_F(HardEdgeTest, SplitsDamagedMeshes) {
     // Fewer normals, UVs and shape points than corners, and corners without point.
     mMesh.GetLayer(0)->GetNormals()->mDirectArray.Resize(3);

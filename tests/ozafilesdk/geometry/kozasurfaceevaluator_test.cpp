@@ -202,6 +202,26 @@ TEST(KOZASurfaceEvaluator, KnotsMayRepeatGoRoundOrBeMissing) {
     EXPECT_EQ(whole.Points, oneTurn.Points);
 }
 
+TEST(KOZASurfaceEvaluator, KnotsInAnyOrderGiveNumbers) {
+    std::mt19937 random(3);
+    const auto grid = MakeGrid(5, 5, 3);
+    const std::vector<double> weights(grid.size(), 1.0);
+    for (int i = 0; i < 200; ++i) {
+        double knots[9];
+        for (double& knot : knots)
+            knot = static_cast<double>(random() % 6);
+        KOZANURBSurfaceEvaluator* evaluator = KOZANURBSurfaceEvaluatorCreate(4, 4);
+        evaluator->SetAuxSourceArray(KOZANURBSurfaceEvaluator::kWeights, weights.data(), weights.size());
+        evaluator->SetAuxSourceArray(KOZANURBSurfaceEvaluator::kKnotsU, knots, 9);
+        evaluator->SetAuxSourceArray(KOZANURBSurfaceEvaluator::kKnotsV, knots, 9);
+        evaluator->SetSourceArray(grid.data()->data(), 5, 5);
+        const Result result(*evaluator);
+        for (const Point& point : result.Points)
+            EXPECT_TRUE(std::isfinite(point[0] + point[1] + point[2]));
+        evaluator->Destroy();
+    }
+}
+
 TEST(KOZASurfaceEvaluator, NormalsAtATipPointAlongIt) {
     auto grid = MakeGrid(4, 4, 7);
     for (int i = 1; i < 4; ++i)
