@@ -25,8 +25,8 @@ const char* const kErrors[] = {
     "No key",
     "Left unchanged",
     "Invalid Apply method.  Use KFCurveFilterMatrixConverter::Apply(KFCurveNode&, bool)",
-    "Missing at least a transform KFCurve.  pCurveNode must possess T(x, y, z), R(x, y, z), S(x, y, z) "
-    "KFCurves",
+    ("Missing at least a transform KFCurve.  pCurveNode must possess T(x, y, z), R(x, y, z), S(x, y, z) "
+     "KFCurves"),
 };
 
 const char* const kUnchanged = "MatrixConverter, No key were changed by filter.";

@@ -98,8 +98,14 @@ void KFCurveNode::Clear() {
     }
     if (KFCurve* curve = watch.IsAlive() ? ExchangeCurve(nullptr) : nullptr)
         curve->Destroy();
-    if (KFCurveNode* layer = watch.IsAlive() ? ExchangeNextLayer(nullptr) : nullptr)
+    // A layer lets go of the one behind it before it ends: chains may be longer than the stack is deep.
+    KFCurveNode* layer = watch.IsAlive() ? ExchangeNextLayer(nullptr) : nullptr;
+    while (layer) {
+        KFCurveNode* next = layer->mReferenceCount <= 1 ? std::exchange(layer->mNextLayer, nullptr) : nullptr;
+        KFCurveWatch nextWatch(next);
         layer->Release();
+        layer = nextWatch.IsAlive() ? next : nullptr;
+    }
     if (!watch.IsAlive())
         return;
     mObjectLayer = KFCurveNodeLink();
@@ -496,10 +502,12 @@ int KFCurveNode::GetUpdateId() const {
 }
 
 int KFCurveNode::GetValuesUpdateId() const {
-    unsigned int sum =
-        mValuesUpdateId + GetValuesIdOf(mCurve) + GetValuesIdOf(TimeWarpGet()) + GetValuesIdOf(mNextLayer);
-    for (const KFCurveNode* child : mChildren)
-        sum += child->GetValuesUpdateId();
+    unsigned int sum = 0;
+    for (const KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        sum += layer->mValuesUpdateId + GetValuesIdOf(layer->mCurve) + GetValuesIdOf(layer->TimeWarpGet());
+        for (const KFCurveNode* child : layer->mChildren)
+            sum += child->GetValuesUpdateId();
+    }
     return static_cast<int>(sum);
 }
 

@@ -237,10 +237,8 @@ void KFCurveNode::ClearOwnCandidates(bool clearLayers) {
 }
 
 bool KFCurveNode::CandidateClearSubLayers() {
-    if (mNextLayer) {
-        mNextLayer->CandidateClearSubLayers();
-        mNextLayer->ClearOwnCandidates(false);
-    }
+    for (KFCurveNode* layer = mNextLayer; layer; layer = layer->mNextLayer)
+        layer->ClearOwnCandidates(false);
     return true;
 }
 
@@ -375,24 +373,20 @@ void KFCurveNodeCandidateState::Clear() {
 }
 
 void KFCurveNodeCandidateState::Dump(int depth) const {
-    const auto write = [depth](auto... arguments) {
-        for (int i = 0; i < depth; ++i)
-            KNoTraceFnc(" ");
-        KNoTraceFnc(arguments...);
-    };
     const double* total = mCandidateTotalValue;
-    write("mSpecificCandidateMethod = %d\n", mSpecificCandidateMethod);
-    write("mTotalCandidateMethod = %d\n", mTotalCandidateMethod);
-    write("mCandidateTotalValue = %f, %f, %f, %f\n", total[0], total[1], total[2], total[3]);
-    write("mCandidateTotalTime = %f\n", mCandidateTotalTime.GetSecondDouble());
-    write("mCandidateSpecificValue = %f\n", mCandidateSpecificValue);
-    write("mFCurveValue = %f\n", mFCurveValue);
-    write("mCandidateSpecificTime = %f\n", mCandidateSpecificTime.GetSecondDouble());
-    write("mLayerState:\n");
+    KNoTraceFnc("%*smSpecificCandidateMethod = %d\n", depth, "", mSpecificCandidateMethod);
+    KNoTraceFnc("%*smTotalCandidateMethod = %d\n", depth, "", mTotalCandidateMethod);
+    KNoTraceFnc("%*smCandidateTotalValue = %f, %f, %f, %f\n", depth, "", total[0], total[1], total[2],
+                total[3]);
+    KNoTraceFnc("%*smCandidateTotalTime = %f\n", depth, "", mCandidateTotalTime.GetSecondDouble());
+    KNoTraceFnc("%*smCandidateSpecificValue = %f\n", depth, "", mCandidateSpecificValue);
+    KNoTraceFnc("%*smFCurveValue = %f\n", depth, "", mFCurveValue);
+    KNoTraceFnc("%*smCandidateSpecificTime = %f\n", depth, "", mCandidateSpecificTime.GetSecondDouble());
+    KNoTraceFnc("%*smLayerState:\n", depth, "");
     if (mLayerState)
         mLayerState->Dump(depth + 1);
     for (int i = 0; i < kMaxValues; ++i) {
-        write("mSubStates[%d]:\n", i);
+        KNoTraceFnc("%*smSubStates[%d]:\n", depth, "", i);
         if (mSubStates[i])
             mSubStates[i]->Dump(depth + 1);
     }

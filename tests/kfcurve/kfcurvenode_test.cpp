@@ -227,6 +227,20 @@ TEST(KFCurveNodeLayers, StayInTheOrderOfTheirIds) {
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 5, 7));
 }
 
+TEST(KFCurveNodeLayers, ChainsMayBeLongerThanTheStackIsDeep) {
+    const KFCurveNodeOwner node(CreateLeaf("node"));
+    KFCurveNode* last = node.get();
+    for (int i = 0; i < 100000; ++i) {
+        KFCurveNode* layer = CreateLeaf("layer");
+        last->LayerSet(layer, true);
+        last = layer;
+    }
+    const int id = node->GetValuesUpdateId();
+    last->SetLayerType(1, nullptr);
+    EXPECT_NE(node->GetValuesUpdateId(), id);
+    node->CandidateClear(0, true);
+}
+
 TEST(KFCurveNodeLayers, NodeWithoutLayersServesEveryId) {
     const KFCurveNodeOwner node(CreateNode("node", KDataTypeNumber::DataType, {}));
     node->SetMultiLayer(false);
