@@ -162,12 +162,16 @@ std::vector<Plug*> GetDrivenPlugs() {
 
 /// delete NODE...; with -channels, the animation of the selected nodes.
 Answer Delete(const CommandCall& call) {
+    // One of them may lie below another, or hold the plug that another one drives.
+    std::vector<std::shared_ptr<Node>> leaving;
     for (const std::string& name : call.GetWords())
-        GetScene().Delete(RequireNode(name));
+        leaving.push_back(GetItem(RequireNode(name)).node);
     if (call.Has("channels"))
         for (Plug* plug : GetDrivenPlugs())
             if (Node* curve = FindCurveNode(*plug))
-                GetScene().Delete(*curve);
+                leaving.push_back(GetItem(*curve).node);
+    for (const auto& node : leaving)
+        GetScene().Delete(*node);
     return {};
 }
 

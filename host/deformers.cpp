@@ -194,7 +194,8 @@ int AddDeformedShape(Node& deformer, Node& shape) {
     const int present = GetOutputIndex(deformer, shape);
     if (present >= 0)
         return present;
-    if (!shape.FindAttribute("inGeometry") || shape.GetParents().empty() || !deformer.IsAlive())
+    const bool isDeformer = deformer.IsAlive() && deformer.Is(MFn::kGeometryFilter);
+    if (!shape.FindAttribute("inGeometry") || shape.GetParents().empty() || !isDeformer)
         return -1;
 
     // Step between the shape and what fed it so far.
@@ -312,7 +313,8 @@ void LeaveDeformers(Node& node) {
     std::set<Node*, ByAge> helpers;
     for (const int index : node["input"].GetIndices())
         if (Plug* group = node["input"].FindElement(index)->GetChild(1).GetSource())
-            helpers.insert(&group->GetNode());
+            if (group->GetNode().GetType().name == std::string_view("groupId"))
+                helpers.insert(&group->GetNode());
     if (Node* set = GetDeformerSet(node)) {
         Plug& deformers = (*set)["deformers"];
         const auto indices = deformers.GetIndices();
@@ -509,13 +511,15 @@ bool ComputeBlendShape(Plug& plug, Value& value) {
     Plug& weights = targets->GetChild(0);
     for (const int index : weights.GetIndices()) {
         const double weight = envelope * node["weight"].GetElement(index).GetNumber();
+        if (weight == 0)
+            continue;
         Plug& shapes = weights.FindElement(index)->GetChild(0);
         for (const int shape : shapes.GetIndices()) {
             Plug& target = *shapes.FindElement(shape);
             const auto geometry = target.GetChild(0).GetObject();
             const double full = target.GetChild(1).GetNumber();
             const auto* reached = GetPoints(geometry.get());
-            if (weight == 0 || full == 0 || !reached || reached->size() != base->size())
+            if (full == 0 || !reached || reached->size() != base->size())
                 continue;
             for (std::size_t i = 0; i < points.size(); i++)
                 points[i] = points[i] + ((*reached)[i] - (*base)[i]) * (weight / full);

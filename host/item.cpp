@@ -225,7 +225,7 @@ bool ItemList::Add(const Item& item) {
     if (!item.component)
         return isNew;
 
-    // What was handed out stays as it was.
+    // Copies of this list share it.
     auto& own = mItems[place].component;
     if (own.use_count() > 1)
         own = std::make_shared<Component>(*own);

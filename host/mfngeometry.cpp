@@ -11,20 +11,18 @@ using namespace tavo;
 
 namespace {
 
-/// The shape whose own geometry a change has to reach: the one at the start of the history.
-Node& GetOrigin(Node& shape) {
+/// The shape whose own geometry a change has to reach: the one at the start of the history. Null when it was
+/// deleted.
+Node* GetOrigin(Node& shape) {
     Node* node = &shape;
-    for (int steps = 0; steps < 1000; steps++) {
+    for (int steps = 0; node && steps < 1000; steps++) {
         Plug* source = (*node)["inGeometry"].GetSource();
         if (!source)
             break;
         Node& above = source->GetNode();
-        Node* next = above.Is(MFn::kGeometryFilter) ? GetInputShape(above, source->GetIndex()) : &above;
-        if (!next)
-            break;
-        node = next;
+        node = above.Is(MFn::kGeometryFilter) ? GetInputShape(above, source->GetIndex()) : &above;
     }
-    return *node;
+    return node;
 }
 
 /// From the space of a shape to another one.
@@ -162,10 +160,9 @@ template <typename Edit> MStatus MFnMesh::edit(Edit edit, std::source_location c
     if (!Allow(get() != nullptr, &status, MStatus::kFailure, caller))
         return status;
     bool isDone = false;
-    Node* node = GetNode(mObject);
-    if (node) {
-        Node& origin = GetOrigin(*node);
-        EditGeometry<Mesh>(origin, [&](Mesh& mesh) { isDone = edit(mesh); });
+    if (Node* node = GetNode(mObject)) {
+        if (Node* origin = GetOrigin(*node))
+            EditGeometry<Mesh>(*origin, [&](Mesh& mesh) { isDone = edit(mesh); });
         ShowUVSets(*node, *get());
     } else {
         isDone = edit(*get());

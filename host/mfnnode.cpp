@@ -272,7 +272,7 @@ MVector MFnTransform::translation(MSpace::Space space, MStatus* status) const {
     const OneCall call;
     MDagPath path;
     if (space == MSpace::kWorld && getPath(path))
-        return MTransformationMatrix(path.inclusiveMatrix()).translation(space, status);
+        return Allow(true, status) ? MTransformationMatrix(path.inclusiveMatrix()).translation() : MVector();
     return getVector("translate", status);
 }
 

@@ -96,16 +96,18 @@ bool ReadTiff(const FileBytes& file, Picture& picture) {
             if (index >= count)
                 return missing;
             const std::uint64_t size = count * unsigned(width);
-            return file.Get((size <= 4 ? at + 8 : file.Get(at + 8, 4, big)) +
-                                std::uint64_t(index) * unsigned(width),
-                            width, big);
+            const std::uint64_t values = size <= 4 ? at + 8 : file.Get(at + 8, 4, big);
+            const std::uint64_t place = values + std::uint64_t(index) * unsigned(width);
+            return file.Has(place, std::uint64_t(width)) ? file.Get(place, width, big) : missing;
         }
         return missing;
     };
     const unsigned depth = find(277, 0, 1);
     // Uncompressed bytes of red, green and blue, pixel after pixel in strips: neither in planes nor in tiles.
+    // The top row comes first, and the highest bit of a byte.
     const bool isPlain = find(259, 0, 1) == 1 && find(258, 0, 1) == 8 && (depth == 3 || depth == 4) &&
-                         find(262, 0, 2) == 2 && find(284, 0, 1) == 1 && find(322, 0, 0) == 0;
+                         find(262, 0, 2) == 2 && find(284, 0, 1) == 1 && find(322, 0, 0) == 0 &&
+                         find(274, 0, 1) == 1 && find(266, 0, 1) == 1;
     if (!isPlain || !picture.Resize(find(256, 0, 0), find(257, 0, 0), file.GetSize()))
         return false;
 

@@ -94,7 +94,9 @@ MStatus MSelectionList::getDagPath(unsigned index, MDagPath& path, MObject& comp
     const MDagPath own = index < length() ? MDagPath(get()[index].path) : MDagPath();
     if (Allow(GetNode(own), &status)) {
         path = own;
-        component = MObject(get()[index].component);
+        // The caller may change what it gets.
+        const auto& parts = get()[index].component;
+        component = MObject(parts ? std::make_shared<Component>(*parts) : nullptr);
     }
     return status;
 }

@@ -21,7 +21,7 @@ namespace {
 // - Numbers can be keyed unless "-" stands in front. With "@" in front the node computes the value.
 // The order of children is part of the interface: callers address them by position.
 const NodeType kTypes[] = {
-    {"node", MFn::kGeneric, nullptr, "@message/msg:message", ComputeMessage},
+    {"node", MFn::kGeneric, nullptr, "@message:message", ComputeMessage},
 
     // Only kinds: no node is made of these.
     {"component", MFn::kComponent, nullptr, ""},

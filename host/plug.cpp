@@ -329,7 +329,8 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
     const bool areAlive = source.GetNode().IsAlive() && target.GetNode().IsAlive();
     const bool fits =
         source.GetChildCount() == target.GetChildCount() && !source.IsArray() &&
-        source.GetAttribute().defaultValue.index() == target.GetAttribute().defaultValue.index();
+        source.GetAttribute().defaultValue.index() == target.GetAttribute().defaultValue.index() &&
+        (source.GetAttribute().type == Attribute::Data) == (target.GetAttribute().type == Attribute::Data);
     const bool isMessage = target.GetAttribute().type == Attribute::Message;
     if (!areAlive || &source == &target || target.IsLocked() || !target.GetAttribute().isConnectable ||
         (!fits && !isMessage))
@@ -350,6 +351,9 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
 
     source.Count();
     target.Count();
+    // Geometry that was kept has served.
+    if (target.GetAttribute().type == Attribute::Data)
+        target.mValue = target.GetAttribute().defaultValue;
     target.mSource = &source;
     source.mDestinations.push_back(&target);
     changeCount++;
@@ -361,10 +365,12 @@ bool Scene::Disconnect(Plug& source, Plug& destination) {
         return false;
     // The destination goes on with the last value that it was given, a shape with its geometry.
     const auto keepValue = [](Plug& plug) {
-        if (!std::holds_alternative<std::shared_ptr<Object>>(plug.mValue))
+        if (plug.mNode.Is(MFn::kShape) && plug.mAttribute.name == "inGeometry") {
+            if (plug.GetObject())
+                plug.mNode["geometry"].Store(plug.GetObject());
+        } else if (plug.mAttribute.type != Attribute::Message) {
             plug.mValue = plug.GetValue();
-        else if (plug.mNode.Is(MFn::kShape) && plug.mAttribute.name == "inGeometry" && plug.GetObject())
-            plug.mNode["geometry"].Store(plug.GetObject());
+        }
     };
     keepValue(destination);
     for (std::size_t i = 0; i < destination.GetChildCount(); i++)

@@ -1,5 +1,6 @@
 #include "host/record.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
@@ -25,18 +26,27 @@ public:
             std::_Exit(1);
     }
 
+    void Set(const std::string& name, const Failure& failure) {
+        if (const auto old = byName.find(name); old != byName.end())
+            Check(*old);
+        byName[name] = failure;
+    }
+
     void Clear() {
-        for (const auto& [name, failure] : byName)
-            if (!failure.isMet) {
-                std::cerr << "No call met the failure that a test made for " << name << std::endl;
-                mIsUnmet = true;
-            }
+        std::for_each(byName.begin(), byName.end(), [this](const auto& each) { Check(each); });
         byName.clear();
     }
 
     std::map<std::string, Failure, std::less<>> byName;
 
 private:
+    void Check(const std::pair<const std::string, Failure>& each) {
+        if (each.second.isMet)
+            return;
+        std::cerr << "No call met the failure that a test made for " << each.first << std::endl;
+        mIsUnmet = true;
+    }
+
     bool mIsUnmet = false;
 };
 
@@ -54,7 +64,7 @@ void Print(std::string_view text) {
     std::cerr << text << '\n';
 }
 
-void MakeFail(const std::string& name, int times, int after) { failures.byName[name] = {times, after}; }
+void MakeFail(const std::string& name, int times, int after) { failures.Set(name, {times, after}); }
 
 void ClearFailures() { failures.Clear(); }
 

@@ -45,7 +45,7 @@ std::vector<std::string_view> Split(std::string_view path) {
 bool EndsIn(const Node& node, const std::vector<std::string_view>& names, std::size_t count) {
     const Node* each = &node;
     for (; count > 0; count--) {
-        if (each->GetName() != names[count - 1])
+        if (each->Is(MFn::kWorld) || each->GetName() != names[count - 1])
             return false;
         const auto& parents = each->GetParents();
         if (parents.size() > 1 && count > 1)

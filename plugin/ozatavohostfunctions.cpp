@@ -54,13 +54,27 @@ bool IsInSubtree(const MObject& node, const MObject& root) {
     return false;
 }
 
-/// Adds a node and all below it.
-void AddSubtree(const MObject& root, MSelectionList& list) {
-    Check(list.add(root));
-    MItDag iterator;
-    if (root.hasFn(MFn::kDagNode) && Check(iterator.reset(root)))
-        for (; !iterator.isDone(); iterator.next())
-            Check(list.add(iterator.currentItem()));
+/// Whether a node is listed with all below it.
+bool IsComplete(const MObject& node, const MSelectionList& selectionList,
+                const MSelectionList& addedParentsList) {
+    MObjectArray waiting{node};
+    while (waiting.length() > 0) {
+        const MObject each = waiting[waiting.length() - 1];
+        waiting.remove(waiting.length() - 1);
+        if (!Contains(selectionList, each) || Contains(addedParentsList, each))
+            return false;
+        // What is wanted for its own sake came with all below it, unless it was the bearer of a wanted shape.
+        const MFnDagNode dagNode(each);
+        MObjectArray children;
+        bool isBearer = false;
+        for (unsigned i = 0; i < dagNode.childCount(); ++i) {
+            children.append(dagNode.child(i));
+            isBearer = isBearer || !children[i].hasFn(MFn::kTransform);
+        }
+        for (unsigned i = 0; isBearer && i < children.length(); ++i)
+            waiting.append(children[i]);
+    }
+    return true;
 }
 
 /// The nodes that feed any plug of a node.
@@ -153,7 +167,7 @@ void collectSelectedNodes(const MObject& node, MSelectionList& selectionList,
 
 void collectHistoryNodes(MSelectionList& selectionList, MSelectionList& addedParentsList, unsigned start) {
     // What is added stands at the end of the list, and its own history is looked at in turn.
-    MSelectionList complete;
+    MSelectionList done;
     for (unsigned i = start; i < selectionList.length(); ++i) {
         MObject node;
         if (!Check(selectionList.getDependNode(i, node)))
@@ -163,10 +177,11 @@ void collectHistoryNodes(MSelectionList& selectionList, MSelectionList& addedPar
             // parent. One that feeds another node is needed with all below it, even when it is listed
             // already.
             const bool isParent = Contains(selectionList, feeding) && IsInSubtree(node, feeding);
-            if (isParent || Contains(complete, feeding))
+            if (isParent || Contains(done, feeding))
                 continue;
-            collectSelectedNodes(feeding, selectionList, addedParentsList);
-            AddSubtree(feeding, complete);
+            Check(done.add(feeding));
+            if (!IsComplete(feeding, selectionList, addedParentsList))
+                collectSelectedNodes(feeding, selectionList, addedParentsList);
         }
     }
 }

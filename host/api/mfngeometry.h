@@ -8,7 +8,7 @@ struct Surface;
 } // namespace tavo
 
 /// A polygon mesh: a shape, as its deformers leave it, or mesh data by itself. Changes go to the undeformed
-/// mesh.
+/// mesh, and fail when that was deleted.
 class MFnMesh : public MFnDagNode {
 public:
     MFnMesh() = default;

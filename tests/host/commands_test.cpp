@@ -190,6 +190,20 @@ TEST_F(CommandsTest, BakingKeepsWhatWasDriven) {
     EXPECT_FALSE(box["translateX"].FindDriver());
 }
 
+TEST_F(CommandsTest, DeletedTogetherNodesMayNeedEachOther) {
+    Node& box = Make("transform", "box");
+    Node& below = Make("transform", "below");
+    GetScene().SetParent(below, box);
+    Run("delete box below");
+    EXPECT_FALSE(GetScene().Find("below"));
+
+    Node& driven = Make("transform", "driven");
+    Node& curve = *tavo::CreateCurveNode(driven["translateX"]);
+    tavo::CreateCurveNode(curve["input"]);
+    Run("select -r driven " + curve.GetName() + "; delete -channels");
+    EXPECT_FALSE(driven["translateX"].FindDriver());
+}
+
 TEST_F(CommandsTest, QuaternionsPassOverChannelsWithoutCurve) {
     Node& box = Make("transform", "box");
     Node& x = *tavo::CreateCurveNode(box["rotateX"]);
@@ -323,7 +337,7 @@ TEST_F(CommandsTest, CommandsThatFailLeaveNothingBehind) {
          {"characterize -sk \"nosuch Hips\" -ef \"\" -fk \"\" -sp \"\"",
           "characterize -sk \"hips Hips,foot\" -ef \"\" -fk \"\" -sp \"\"",
           "characterize -sk \"hips Hips\" -ef \"\" -fk \"\" -sp \"hips 1 2 3\"", "camera -e persp",
-          "camera -q -focalLength persp", "transformLimits -q -tx hips"}) {
+          "camera -q -focalLength persp", "transformLimits -q -tx hips", "delete hips nosuch"}) {
         EXPECT_THROW(Run(text), ScriptError) << text;
         EXPECT_EQ(GetScene().Write(), before) << text;
     }

@@ -138,6 +138,21 @@ TEST_F(GeometryTest, DataReadFromAPlugIsTheReadersOwn) {
     EXPECT_EQ(tavo::GetScene().Write(), before);
 }
 
+TEST_F(GeometryTest, PartsReadFromAListAreTheReadersOwn) {
+    MFnMesh mesh;
+    MakeStrip(mesh);
+    ASSERT_TRUE(MGlobal::executeCommand("select -r mesh1.f[0]"));
+    MSelectionList list;
+    MDagPath path;
+    MObject parts;
+    for (int reading = 0; reading < 2; reading++) {
+        ASSERT_TRUE(MGlobal::getActiveSelectionList(list));
+        ASSERT_TRUE(list.getDagPath(0, path, parts));
+        EXPECT_EQ(MFnSingleIndexedComponent(parts).elementCount(), 1);
+        MFnSingleIndexedComponent(parts).addElement(1);
+    }
+}
+
 TEST_F(GeometryTest, UVsAndColorsGoToTheirCorners) {
     MFnMesh mesh;
     MakeStrip(mesh);
@@ -249,6 +264,28 @@ TEST_F(GeometryTest, BlendShapesAddWeightedDifferencesAndLetTheEnvelopeTurnThemO
     EXPECT_EQ(targets[0], raised.object());
 }
 
+TEST_F(GeometryTest, DeformersKeepTheGeometryOfShapesThatAreGone) {
+    MFnMesh base, target;
+    MakeStrip(base, 1);
+    MakeStrip(target, 5);
+    MFnBlendShapeDeformer blend;
+    blend.create(base.object());
+    ASSERT_TRUE(blend.addTarget(base.object(), 0, target.object(), 1));
+    ASSERT_TRUE(blend.findPlug("weight")[0].setValue(0.5));
+
+    MObjectArray inputs;
+    blend.getInputGeometry(inputs);
+    MPoint point;
+    for (const MObject& shape : {target.object(), inputs[0]}) {
+        ASSERT_TRUE(MGlobal::deleteNode(shape));
+        ASSERT_TRUE(base.getPoint(3, point));
+        EXPECT_EQ(point.y, 3);
+    }
+    EXPECT_FALSE(base.setPoints(MPointArray(6))) << "nothing is left that the change could reach";
+    ASSERT_TRUE(MGlobal::deleteNode(blend.object()));
+    EXPECT_TRUE(base.setPoints(MPointArray(6)));
+}
+
 TEST_F(GeometryTest, WeightsGoByNamesThatScriptsFind) {
     MFnMesh base;
     const MObject transform = MakeStrip(base);
@@ -335,6 +372,20 @@ TEST_F(HistoryTest, ShapesStayWholeWhenTheirDeformersGoInAnyOrder) {
             EXPECT_EQ(point.y, height);
         }
     }
+}
+
+TEST_F(HistoryTest, OtherNodesInTheHistoryAreNoPartOfIt) {
+    const MFnTransform other(MFnTransform().create());
+    const MFnSet set(MFnSet().create({}));
+    const MFnDependencyNode deformer(MObject(deformers[0]->shared_from_this()));
+    MDGModifier modifier;
+    modifier.connect(other.findPlug("rotateOrder"), deformer.findPlug("input[0].groupId"));
+    modifier.connect(other.findPlug("message"), set.findPlug("deformers[0]"));
+    tavo::GetScene().DisconnectAll((*deformers[0])["input"].GetElement(0).GetChild(1));
+    ASSERT_TRUE(modifier.doIt());
+    EXPECT_TRUE(MFnSet(set.object()).addMember(meshes[0].object()));
+    ASSERT_TRUE(MGlobal::deleteNode(deformer.object()));
+    EXPECT_TRUE(tavo::GetScene().Find(other.name().asChar()));
 }
 
 TEST_F(HistoryTest, WalksKeepToTheirGeometry) {

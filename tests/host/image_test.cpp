@@ -57,12 +57,26 @@ TEST_F(ImageTest, FilesThatAreCutOffAreRefused) {
     // Nothing follows the directory but the place of another one.
     for (std::size_t size = 0; size < tiff.size() - 4; size++)
         EXPECT_FALSE(Read(tiff.substr(0, size))) << size;
+
+    // A strip for each row, their places listed at the end of the file.
+    std::string strips = tiff + Number(8, 4) + Number(14, 4);
+    strips.replace(72, 10, Number(4, 2) + Number(2, 4) + Number(tiff.size(), 4));
+    strips.replace(102, 2, Number(1, 2));
+    ASSERT_TRUE(Read(strips));
+    for (std::size_t size = 0; size < strips.size(); size++)
+        EXPECT_FALSE(Read(strips.substr(0, size))) << size;
 }
 
-TEST_F(ImageTest, TiffFilesInPlanesOrTilesAreRefused) {
+TEST_F(ImageTest, TiffFilesOfOtherLayoutsAreRefused) {
+    struct Case {
+        const char* layout;
+        unsigned tag, value;
+    };
+    const Case cases[] = {
+        {"planes", 284, 2}, {"tiles", 322, 16}, {"bottom row first", 274, 4}, {"lowest bit first", 266, 2}};
     EXPECT_TRUE(Read(MakeTiff(284, 1)));
-    EXPECT_FALSE(Read(MakeTiff(284, 2)));
-    EXPECT_FALSE(Read(MakeTiff(322, 16)));
+    for (const Case& row : cases)
+        EXPECT_FALSE(Read(MakeTiff(row.tag, row.value))) << row.layout;
 }
 
 } // namespace

@@ -41,6 +41,11 @@ TEST_F(SceneTest, NamesAreUniqueAmongSiblingsAndPathsTellTheRest) {
     ASSERT_TRUE(scene.SetParent(*first, *group));
     EXPECT_EQ(first->GetName(), "box1");
     EXPECT_FALSE(scene.SetParent(*group, *first));
+
+    // The node above all others is in no path, whatever users call theirs.
+    Node* world = scene.CreateNode("transform", "world");
+    Node* below = scene.CreateNode("transform", "world", world);
+    EXPECT_EQ(scene.Find("world|world"), below);
 }
 
 TEST_F(SceneTest, ANewNameLandsInTheCurrentNamespace) {
@@ -128,7 +133,7 @@ TEST_F(SceneTest, DynamicAttributesRefuseTakenAndUnfitNames) {
     ASSERT_TRUE(transform.addAttribute(attribute.create("SizeX", "SizeX", MFnNumericData::kDouble)));
     EXPECT_EQ(transform.addAttribute(attribute.create("Size", "Size", MFnNumericData::k3Double)),
               MStatus::kNameTaken);
-    for (const char* name : {"limit", "lim", "len", "freeAxis", "t", "s"})
+    for (const char* name : {"limit", "lim", "len", "freeAxis", "t", "s", "msg"})
         EXPECT_TRUE(transform.addAttribute(attribute.create(name, name, MFnNumericData::kDouble))) << name;
     EXPECT_FALSE(transform.isLimited(MFnTransform::kScaleMinX));
 }
@@ -280,6 +285,12 @@ TEST_F(SceneTest, ATestCanMakeOneCallFail) {
         {"MFnAnimCurve::setTangent", [&] { return bool(curve.setTangent(0, 1, 1, true)); }},
         {"MFnSet::addMember", [&] { return bool(MFnSet(MFnSet().create({})).addMember(path)); }},
         {"MFnDagNode::fullPathName", [&] { return MFnDagNode(path).fullPathName().length() > 0; }},
+        {"MFnTransform::translation",
+         [&] {
+             MStatus status;
+             MFnTransform(path).translation(MSpace::kWorld, &status);
+             return bool(status);
+         }},
         {"MFnTransform::MFnTransform", [&] { return !MFnTransform(path).object().isNull(); }},
     };
     for (const auto& [name, call] : calls) {
@@ -295,13 +306,15 @@ TEST_F(SceneTest, ATestCanMakeOneCallFail) {
 }
 
 TEST(FailureDeathTest, AFailureThatNoCallMetEndsTheProgramWithOne) {
-    const auto run = [](const char* name) {
-        MakeFail(name);
+    const auto run = [](const char* name, int timesMade = 1) {
+        while (timesMade-- > 0)
+            MakeFail(name);
         MFnBlendShapeDeformer().setEnvelope(0);
         std::exit(0);
     };
     EXPECT_EXIT(run("MFnGeometryFilter::setEnvelope"), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(run("MFnBlendShapeDeformer::setEnvelope"), testing::ExitedWithCode(1), "No call met");
+    EXPECT_EXIT(run("MFnGeometryFilter::setEnvelope", 2), testing::ExitedWithCode(1), "No call met");
 }
 
 TEST_F(SceneTest, SelectionsFindTheirNodesWithoutASearch) {
