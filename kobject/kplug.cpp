@@ -38,28 +38,24 @@ void KPlugRow::MoveTo(int start) {
     mBlock->Start = start;
 }
 
-/// Makes the row ready for one more entry at a position: the room is on the side where it is used up.
-void KPlugRow::MakeRoom(int index) {
+bool KPlugRow::MakeRoom() {
     const int count = GetCount();
-    if (!mBlock || count == mBlock->Capacity) {
-        // Half as much again, so that a scene's root takes a hundred thousand children without copying them
-        // each time.
-        const int capacity = count + std::max(2, count / 2);
-        auto* block = static_cast<Block*>(ozaplugins_200602::OzaSdkMalloc(
-            sizeof(Block) + static_cast<std::size_t>(capacity) * sizeof(Entry)));
-        *block = {capacity, 0, count};
-        if (mBlock)
-            std::memcpy(static_cast<void*>(block + 1), GetEntries(), count * sizeof(Entry));
-        ozaplugins_200602::OzaSdkFree(mBlock);
-        mBlock = block;
-    }
+    if (mBlock && count < mBlock->Capacity)
+        return true;
 
-    const int room = mBlock->Capacity - count;
-    const bool atFront = index < count - index;
-    if (atFront && mBlock->Start == 0)
-        MoveTo((room + 1) / 2);
-    else if (!atFront && mBlock->Start == room)
-        MoveTo(room / 2);
+    // Half as much again, so that a scene's root takes a hundred thousand children without copying them each
+    // time.
+    const int capacity = count + std::max(2, count / 2);
+    auto* block = static_cast<Block*>(ozaplugins_200602::OzaSdkNewSmall(
+        sizeof(Block) + static_cast<std::size_t>(capacity) * sizeof(Entry)));
+    if (!block)
+        return false;
+    *block = {capacity, 0, count};
+    if (mBlock)
+        std::memcpy(static_cast<void*>(block + 1), GetEntries(), count * sizeof(Entry));
+    ozaplugins_200602::OzaSdkDelete(mBlock);
+    mBlock = block;
+    return true;
 }
 
 void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
@@ -72,10 +68,19 @@ void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
         GetEntries()[mBlock->Count++] = {plug, type};
         return;
     }
-    MakeRoom(index);
+    if (!MakeRoom())
+        return;
+
+    // The room may all be on the other side.
+    const int room = mBlock->Capacity - count;
+    const bool atFront = index < count - index;
+    if (atFront && mBlock->Start == 0)
+        MoveTo((room + 1) / 2);
+    else if (!atFront && mBlock->Start == room)
+        MoveTo(room / 2);
 
     // The shorter part makes way.
-    if (index < count - index) {
+    if (atFront) {
         --mBlock->Start;
         std::memmove(GetEntries(), GetEntries() + 1, index * sizeof(Entry));
     } else {
@@ -103,7 +108,7 @@ void KPlugRow::RemoveAt(int index) {
 }
 
 void KPlugRow::Clear() {
-    ozaplugins_200602::OzaSdkFree(mBlock);
+    ozaplugins_200602::OzaSdkDelete(mBlock);
     mBlock = nullptr;
 }
 
@@ -116,10 +121,12 @@ void KConnectionList::Clear() {
 
 constinit KPlug::Extras KPlug::kNoExtras;
 
-KPlug::Extras& KPlug::ChangeExtras() {
-    if (!HasExtras())
-        mExtras = new Extras;
-    return *mExtras;
+bool KPlug::MakeExtras() {
+    if (!HasExtras()) {
+        if (auto* extras = new Extras)
+            mExtras = extras;
+    }
+    return HasExtras();
 }
 
 KPlug::KPlug() { ++smLivePlugCount; }
@@ -210,11 +217,13 @@ KHdlEntry* KPlug::GetPlugHdl() {
         return nullptr;
     if (mExtras->HandleEntry && mExtras->HandleEntry->IsOf(this))
         return mExtras->HandleEntry;
+    if (!MakeExtras())
+        return nullptr;
 
     do {
         smLastPlugIdentifier = static_cast<int>(static_cast<unsigned>(smLastPlugIdentifier) + 1);
     } while (smLastPlugIdentifier == 0 || smLastPlugIdentifier == KHdlEntry::kDeadIdentifier);
-    return ChangeExtras().HandleEntry =
+    return mExtras->HandleEntry =
                HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
 }
 
@@ -231,7 +240,8 @@ const char* KPlug::GetClassGroupName() const { return ClassGroupName; }
 
 KPlug* KPlug::SubPlugInstanciate(KPlugFilter*) {
     auto* subPlug = new KPlug;
-    subPlug->Construct(nullptr);
+    if (subPlug)
+        subPlug->Construct(nullptr);
     return subPlug;
 }
 
@@ -260,26 +270,32 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     if (owner == mOwner)
         return false;
 
+    // What the change needs is made first, so that it happens as a whole or not at all.
+    const bool isListedByNew = owner && mExtras->ListedIn == owner;
+    if ((HasPlugFlags(kListedByOwner) && !MakeExtras()) ||
+        (owner && !isListedByNew && !owner->MakeRoomForOwned()))
+        return false;
+
     if (mOwner) {
         if (HasPlugFlags(kSubPlug))
             mOwner->SubPlugRemove(this);
         if (HasPlugFlags(kListedByOwner)) {
             // The former owner still lists it.
             ModifyPlugFlags(kListedByOwner, false);
-            ChangeExtras().ListedIn = mOwner;
+            mExtras->ListedIn = mOwner;
         } else {
-            KPlugRow& owned = mOwner->ChangeExtras().Owned;
+            KPlugRow& owned = mOwner->mExtras->Owned;
             owned.RemoveAt(owned.FindLast(this));
         }
     }
 
     mOwner = owner;
     if (owner) {
-        if (mExtras->ListedIn == owner) {
+        if (isListedByNew) {
             ModifyPlugFlags(kListedByOwner, true);
-            ChangeExtras().ListedIn = nullptr;
+            mExtras->ListedIn = nullptr;
         } else {
-            owner->ChangeExtras().Owned.Add(this);
+            owner->mExtras->Owned.Add(this);
         }
         if (HasPlugFlags(kSubPlug))
             owner->SubPlugAdd(this);
@@ -287,21 +303,27 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     return true;
 }
 
-void KPlug::SetListedIn(KPlug* object) {
+bool KPlug::SetListedIn(KPlug* object) {
     if (HasPlugFlags(kListedByOwner)) {
         ModifyPlugFlags(kListedByOwner, false);
-        mOwner->ChangeExtras().Owned.Add(this);
+        if (mOwner->MakeRoomForOwned())
+            mOwner->mExtras->Owned.Add(this);
+        else
+            mOwner = nullptr;
     } else if (mExtras->ListedIn) {
-        ChangeExtras().ListedIn = nullptr;
+        mExtras->ListedIn = nullptr;
     }
 
     if (object && object == mOwner) {
-        KPlugRow& owned = mOwner->ChangeExtras().Owned;
+        KPlugRow& owned = mOwner->mExtras->Owned;
         owned.RemoveAt(owned.FindLast(this));
         ModifyPlugFlags(kListedByOwner, true);
     } else if (object) {
-        ChangeExtras().ListedIn = object;
+        if (!MakeExtras())
+            return false;
+        mExtras->ListedIn = object;
     }
+    return true;
 }
 
 bool KPlug::ConnectOwnedPlug(KPlug* plug) {
@@ -310,7 +332,7 @@ bool KPlug::ConnectOwnedPlug(KPlug* plug) {
     if (plug->mOwner)
         plug->mOwner->DisconnectOwnedPlug(plug);
     plug->SetOwnerPlug(this);
-    return true;
+    return plug->mOwner == this;
 }
 
 bool KPlug::DisconnectOwnedPlug(KPlug* plug) {
@@ -363,10 +385,14 @@ struct KPlug::ExternalHandler {
 
 void KPlug::RegisterExternalPlugNotify(KPlug* target, PlugDataHandler data, PlugStateHandler state,
                                        PlugConnectionHandler connection) {
-    auto*& handlers = ChangeExtras().ExternalHandlers;
+    if (!MakeExtras())
+        return;
+    auto*& handlers = mExtras->ExternalHandlers;
     if (!handlers)
         handlers = new KArrayTemplate<ExternalHandler*>;
-    handlers->Add(new ExternalHandler{target, data, state, connection, true});
+    auto* handler = handlers ? new ExternalHandler{target, data, state, connection, true} : nullptr;
+    if (handler && handlers->Add(handler) < 0)
+        delete handler;
 }
 
 void KPlug::UnregisterExternalPlugNotify(KPlug* target) {

@@ -161,9 +161,16 @@ public:
     void FindForConnecting() {
         for (int i = 0; mWatch.IsAlive() && i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            if (subPlug->Request(mSide, mOther, kConnectionDefault))
-                mChanges.Add({subPlug, -1});
+            if (subPlug->Request(mSide, mOther, kConnectionDefault) && mChanges.Add({subPlug, -1}) < 0)
+                mIsComplete = false;
         }
+    }
+
+    /// Whether all of them can take the connection; false when no memory is left.
+    bool MakeRoom() {
+        for (const Change& change : mChanges)
+            mIsComplete = mIsComplete && (!IsThere(change.SubPlug) || change.SubPlug->MakeRoom(mSide));
+        return mIsComplete;
     }
 
     /// Those whose class fits, and those that have the connection at a position of the plug whatever they
@@ -237,6 +244,7 @@ private:
     kConnectionType mType;
     KPlugWatch mWatch;
     KArrayTemplate<Change> mChanges;
+    bool mIsComplete = true;
 };
 
 // Asking.
@@ -321,7 +329,8 @@ bool KPlug::RequestConnection(KPlug*& source, KPlug*& destination, kConnectionTy
     }
 }
 
-/// Connects without asking; false when a handler that heard of it has ended one of the two.
+/// Connects without asking; false when a handler that heard of it has ended one of the two, or when no memory
+/// is left.
 bool KPlug::MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* destination,
                            const Place& destinationPlace, kConnectionType type) {
     const bool twoWay = !(type & kConnectionOneWay);
@@ -343,8 +352,12 @@ bool KPlug::MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* desti
         destination->HasPlugFlags(kDestructed | kSubPlug))
         return false;
 
-    // Enter it everywhere. The positions are looked up last, since a handler may have changed the lists.
+    // Enter it everywhere or nowhere. The positions are looked up last, since a handler may have changed the
+    // lists.
     const kConnectionSide sourceSide = twoWay ? kDstSide : kOneWayDstSide;
+    if (!destination->MakeRoom(kSrcSide) || !source->MakeRoom(sourceSide) ||
+        !destinationSubPlugs.MakeRoom() || !sourceSubPlugs.MakeRoom())
+        return false;
     const int destinationIndex = destination->FindPlace(kSrcSide, destinationPlace);
     const int sourceIndex = source->FindPlace(sourceSide, twoWay ? sourcePlace : Place());
     destinationSubPlugs.Insert(destinationIndex);
@@ -646,15 +659,20 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
 /// Moves a source within the list and within all views that show it.
 void KPlug::MoveEntry(int from, int to) {
     const KPlugRow::Entry entry = GetConnections().GetRow(kSrcSide)[from];
-    KArrayTemplate<KPlug*> views;
-    for (int i = 0; i < GetSubPlugCount(); ++i) {
-        if (GetSubPlug(i)->FindInView(kSrcSide, this, from).IsShown)
-            views.Add(GetSubPlug(i));
-    }
-    RemoveEntry(kSrcSide, from);
-    for (KPlug* view : views)
+    // Each view first loses the entry and then gets it back where it falls among the others.
+    const auto moveInView = [&](KPlug* view, const ViewPlace& place) {
+        view->ChangeConnections().RemoveSrcAt(place.Index);
+        ChangeConnections().RemoveSrcAt(from);
         view->ChangeConnections().InsertSrcAt(view->FindInView(kSrcSide, this, to).Index, entry.Plug,
                                               entry.Type);
+        ChangeConnections().InsertSrcAt(from, entry.Plug, entry.Type);
+    };
+    for (int i = 0; i < GetSubPlugCount(); ++i) {
+        const ViewPlace place = GetSubPlug(i)->FindInView(kSrcSide, this, from);
+        if (place.IsShown)
+            moveInView(GetSubPlug(i), place);
+    }
+    ChangeConnections().RemoveSrcAt(from);
     ChangeConnections().InsertSrcAt(to, entry.Plug, entry.Type);
 }
 
@@ -670,11 +688,13 @@ bool KPlug::SwapSrc(int first, int second) {
 // Keeping sub-plugs.
 
 void KPlug::SubPlugAdd(KPlug* subPlug) {
-    auto*& subPlugs = ChangeExtras().SubPlugs;
+    if (!MakeExtras())
+        return;
+    auto*& subPlugs = mExtras->SubPlugs;
     if (!subPlugs)
         subPlugs = new KArrayTemplate<KPlug*>(4);
-    subPlugs->Add(subPlug);
-    SubPlugFill(subPlug);
+    if (subPlugs && subPlugs->Add(subPlug) >= 0 && !SubPlugFill(subPlug))
+        SubPlugRemove(subPlug);
 }
 
 void KPlug::SubPlugRemove(KPlug* subPlug) {
@@ -683,15 +703,19 @@ void KPlug::SubPlugRemove(KPlug* subPlug) {
         subPlug->ChangeConnections().Clear();
 }
 
-void KPlug::SubPlugFill(KPlug* subPlug) {
+bool KPlug::SubPlugFill(KPlug* subPlug) {
     for (const kConnectionSide side : {kSrcSide, kDstSide}) {
         for (int i = 0; i < GetConnections().GetCount(side); ++i) {
             KPlug* plug = GetConnections().GetPlug(side, i);
-            if (subPlug->Accepts(side, plug))
-                subPlug->ChangeConnections().InsertAt(side, subPlug->GetConnections().GetCount(side), plug,
-                                                      GetConnections().GetType(side, i));
+            if (!subPlug->Accepts(side, plug))
+                continue;
+            if (!subPlug->MakeRoom(side))
+                return false;
+            subPlug->ChangeConnections().InsertAt(side, subPlug->GetConnections().GetCount(side), plug,
+                                                  GetConnections().GetType(side, i));
         }
     }
+    return true;
 }
 
 KPlug* KPlug::SubPlugFind(KPlugFilter* filter) {
@@ -712,14 +736,20 @@ KPlug* KPlug::SubPlugGetOrCreate(KPlugFilter* filter) {
         return subPlug;
 
     KPlug* subPlug = SubPlugInstanciate(filter);
-    ConnectOwnedPlug(subPlug);
-    subPlug->ChangeExtras().Filter = filter;
-    if (!subPlug->HasPlugFlags(kSubPlug)) {
-        subPlug->ModifyPlugFlags(kSubPlug, true);
-        SubPlugAdd(subPlug);
+    if (!subPlug)
+        return nullptr;
+    if (subPlug->MakeExtras() && ConnectOwnedPlug(subPlug)) {
+        subPlug->mExtras->Filter = filter;
+        if (!subPlug->HasPlugFlags(kSubPlug)) {
+            subPlug->ModifyPlugFlags(kSubPlug, true);
+            SubPlugAdd(subPlug);
+        }
     }
     subPlug->ModifyPlugFlags(kOwnedSubPlug, true);
-    return subPlug;
+    if (HasSubPlug(subPlug))
+        return subPlug;
+    subPlug->Destroy();
+    return nullptr;
 }
 
 KPlug* KPlug::OfClass(int classId) {
@@ -727,6 +757,29 @@ KPlug* KPlug::OfClass(int classId) {
     static constinit KPlugFilter noClassFilter(K_CLASS_NONE);
     KPlugFilter* filter = KPlug_GetFilter(classId);
     return SubPlugGetOrCreate(filter ? filter : &noClassFilter);
+}
+
+// Without memory for a view, its owner's connections are searched each time.
+
+int KPlug::GetCount(kConnectionSide side, int classId) {
+    if (const KPlug* view = OfClass(classId))
+        return view->GetConnections().GetCount(side);
+    int count = 0;
+    for (int i = 0; i < GetConnections().GetCount(side); ++i)
+        count += GetConnections().GetPlug(side, i)->Is(classId);
+    return count;
+}
+
+KPlug* KPlug::GetAt(kConnectionSide side, int index, int classId) {
+    if (const KPlug* view = OfClass(classId))
+        return view->GetConnections().GetPlug(side, index);
+    int ownerIndex = -1;
+    for (int i = 0; i <= index; ++i) {
+        do
+            ++ownerIndex;
+        while (!GetConnections().GetPlug(side, ownerIndex)->Is(classId));
+    }
+    return GetConnections().GetPlug(side, ownerIndex);
 }
 
 void KPlug::SubPlugRemoveAll() {
@@ -759,8 +812,8 @@ void KPlug::SetFilter(KPlugFilter* filter, kType type) {
     if (!watch.IsAlive())
         return;
 
-    if (GetFilter() != filter)
-        ChangeExtras().Filter = filter;
+    if (GetFilter() != filter && MakeExtras())
+        mExtras->Filter = filter;
     ModifyPlugFlags(kSubPlug, isSubPlug);
     if (isSubPlug && mOwner)
         mOwner->SubPlugAdd(this);
