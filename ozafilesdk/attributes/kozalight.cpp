@@ -1,11 +1,9 @@
 #include "ozafilesdk/attributes/kozalight.h"
 
+#include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozachannels.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
-#if __has_include("ozafilesdk/media/kozavideo.h")
-#include "ozafilesdk/media/kozavideo.h"
-#endif
 
 namespace ozaplugins_200602 {
 
@@ -78,7 +76,6 @@ bool KOzaLight::SetFileName(const char* name) {
 const char* KOzaLight::GetFileName() const { return mFileName.IsEmpty() ? nullptr : mFileName.ToChars(); }
 
 void KOzaLight::TellVideo() {
-#if __has_include("ozafilesdk/media/kozavideo.h")
     KOzaVideo* video = GetNode() ? KOzaVideo::FindClipOf(*GetNode()) : nullptr;
     if (!video)
         return;
@@ -86,7 +83,6 @@ void KOzaLight::TellVideo() {
         GetNode()->GetPropertyHandler()->DisconnectSrc(video->GetPropertyHandler());
     else
         video->SetFileName(mFileName);
-#endif
 }
 
 void KOzaLight::SetFileNameFromVideo(const char* name) {

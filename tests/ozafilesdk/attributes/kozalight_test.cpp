@@ -1,0 +1,42 @@
+#include "attributefixture.h"
+#include "ozafilesdk/media/kozavideo.h"
+
+namespace ozaplugins_200602 {
+namespace {
+
+class LightTest : public AttributeTest {
+protected:
+    KOzaLight* CreateLight(KOzaVideo* gobo) {
+        KOzaLight* light = mManager->CreateKOzaLight();
+        KOzaNode* node = CreateNode("Lamp");
+        node->SetNodeAttribute(light);
+        if (gobo)
+            node->GetPropertyHandler()->ConnectSrc(gobo->GetPropertyHandler());
+        return light;
+    }
+};
+
+TEST_F(LightTest, GoboAndClipHaveOneFileName) {
+    KOzaVideo* clip = mManager->CreateKOzaVideo("Gobo");
+    KOzaLight* light = CreateLight(clip);
+    EXPECT_EQ(light->GetFileName(), nullptr);
+    KOzaLight* other = CreateLight(clip);
+
+    clip->SetFileName("star.tif");
+    EXPECT_STREQ(light->GetFileName(), "star.tif");
+    EXPECT_TRUE(light->SetFileName("moon.tif"));
+    EXPECT_STREQ(clip->GetFileName(), "moon.tif");
+    EXPECT_STREQ(other->GetFileName(), "moon.tif");
+    EXPECT_FALSE(light->SetFileName(nullptr));
+    EXPECT_STREQ(light->GetFileName(), "moon.tif");
+
+    // Without gobo, the light has no clip that would bring it back.
+    EXPECT_TRUE(light->SetFileName(""));
+    EXPECT_EQ(light->GetFileName(), nullptr);
+    EXPECT_EQ(KOzaVideo::FindClipOf(*light->GetNode()), nullptr);
+    EXPECT_STREQ(other->GetFileName(), "moon.tif");
+    EXPECT_EQ(KOzaVideo::FindClipOf(*other->GetNode()), clip);
+}
+
+} // namespace
+} // namespace ozaplugins_200602
