@@ -1,10 +1,12 @@
 #include "kobject/kplug.h"
 
+#include "kbaselib/ksequence.h"
 #include "kobject/kplugbackup.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -31,6 +33,118 @@ void KPlugListWatch::PlugDestroyed(const KPlug* plug) {
                      static_cast<KPlug*>(nullptr));
 }
 
+// Long rows of connections.
+
+/// The entries as a sequence, and by their plugs.
+struct KPlugRow::LongRow : Block {
+    K_SDK_ALLOCATED
+
+    struct Item : KSequencePlace {
+        K_SDK_ALLOCATED
+
+        Entry Value;
+        Item* Next;
+        Item** Link; ///< what points to this item in its bucket
+    };
+    struct Sequence : KSequence<Item> {
+        Item* GetNeighbour(Item* item, int side) const {
+            return static_cast<Item*>(KSequenceTree::GetNeighbour(item, side));
+        }
+    };
+
+    LongRow() : Block{kLongCapacity, 0, 0} {}
+    ~LongRow() {
+        Order.Clear([](Item* item) { delete item; });
+        delete Spare;
+    }
+
+    Item*& GetBucket(const KPlug* plug) {
+        const auto hash =
+            static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(plug) >> 4) * 2654435761u;
+        return Buckets[static_cast<int>(hash >> 8) & (Buckets.GetCount() - 1)];
+    }
+    void Link(Item* item) {
+        Item*& bucket = GetBucket(item->Value.Plug);
+        item->Next = bucket;
+        item->Link = &bucket;
+        if (bucket)
+            bucket->Link = &item->Next;
+        bucket = item;
+    }
+    void GrowBuckets() {
+        KArrayTemplate<Item*> larger;
+        if (larger.Resize(std::max(2 * Buckets.GetCount(), 1024)) <= Buckets.GetCount())
+            return;
+        Buckets.Swap(larger);
+        for (Item* item = Order.GetAt(0); item; item = Order.GetNext(item))
+            Link(item);
+    }
+
+    /// The item at an index. Most callers go from neighbour to neighbour.
+    Item* GetAt(int index) {
+        const int distance = LastItem ? index - LastIndex : 2;
+        if (distance == 1 || distance == -1)
+            LastItem = Order.GetNeighbour(LastItem, distance == 1);
+        else if (distance != 0)
+            LastItem = Order.GetAt(index);
+        LastIndex = index;
+        return LastItem;
+    }
+
+    Sequence Order;
+    KArrayTemplate<Item*> Buckets;
+    Item* Spare = nullptr; ///< for the next entry
+    Item* LastItem = nullptr;
+    int LastIndex = 0;
+};
+
+KPlugRow::LongRow& KPlugRow::GetLong() const { return *static_cast<LongRow*>(mBlock); }
+
+const KPlugRow::Entry& KPlugRow::GetLongAt(int index) const { return GetLong().GetAt(index)->Value; }
+
+/// Without memory, the row stays as it is.
+bool KPlugRow::MakeLong() {
+    auto* row = new LongRow;
+    if (!row)
+        return false;
+    row->GrowBuckets();
+    KPlugRow other;
+    other.mBlock = row;
+    for (int i = 0; i < GetCount(); ++i) {
+        if (row->Buckets.GetCount() == 0 || !other.MakeRoom()) {
+            delete row;
+            return false;
+        }
+        other.InsertAt(i, (*this)[i].Plug, (*this)[i].Type);
+    }
+    Clear();
+    mBlock = row;
+    return true;
+}
+
+int KPlugRow::FindOnly(const KPlug* plug) const {
+    int found = kMissing;
+    if (!IsLong()) {
+        for (int i = 0; i < GetCount(); ++i) {
+            if (GetEntries()[i].Plug != plug)
+                continue;
+            if (found != kMissing)
+                return kSeveral;
+            found = i;
+        }
+        return found;
+    }
+    const LongRow::Item* only = nullptr;
+    for (const LongRow::Item* item = GetLong().GetBucket(plug); item; item = item->Next) {
+        if (item->Value.Plug != plug)
+            continue;
+        if (only)
+            return kSeveral;
+        only = item;
+    }
+    return only ? LongRow::Sequence::GetIndex(only) : kMissing;
+}
+
 // Connection lists.
 
 void KPlugRow::MoveTo(int start) {
@@ -39,9 +153,16 @@ void KPlugRow::MoveTo(int start) {
 }
 
 bool KPlugRow::MakeRoom() {
+    constexpr int kLongCount = 500;
     const int count = GetCount();
     if (mBlock && count < mBlock->Capacity)
         return true;
+    if (IsLong() || (count >= kLongCount && MakeLong())) {
+        LongRow& row = GetLong();
+        if (!row.Spare)
+            row.Spare = new LongRow::Item;
+        return row.Spare != nullptr;
+    }
 
     // Half as much again, so that a scene's root takes a hundred thousand children without copying them each
     // time.
@@ -70,6 +191,18 @@ void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
     }
     if (!MakeRoom())
         return;
+    if (IsLong()) {
+        LongRow& row = GetLong();
+        LongRow::Item* item = std::exchange(row.Spare, nullptr);
+        item->Value = {plug, type};
+        row.Order.InsertAt(index, item);
+        row.LastItem = nullptr;
+        ++mBlock->Count;
+        row.Link(item);
+        if (mBlock->Count > row.Buckets.GetCount())
+            row.GrowBuckets();
+        return;
+    }
 
     // The room may all be on the other side.
     const int room = mBlock->Capacity - count;
@@ -94,6 +227,18 @@ void KPlugRow::RemoveAt(int index) {
     const int count = GetCount();
     if (index < 0 || index >= count)
         return;
+    if (IsLong()) {
+        LongRow& row = GetLong();
+        LongRow::Item* item = row.GetAt(index);
+        row.LastItem = nullptr;
+        row.Order.Remove(item);
+        *item->Link = item->Next;
+        if (item->Next)
+            item->Next->Link = item->Link;
+        delete item;
+        --mBlock->Count;
+        return;
+    }
     if (index == count - 1) {
         --mBlock->Count;
         return;
@@ -108,7 +253,10 @@ void KPlugRow::RemoveAt(int index) {
 }
 
 void KPlugRow::Clear() {
-    ozaplugins_200602::OzaSdkDelete(mBlock);
+    if (IsLong())
+        delete &GetLong();
+    else
+        ozaplugins_200602::OzaSdkDelete(mBlock);
     mBlock = nullptr;
 }
 
@@ -223,8 +371,7 @@ KHdlEntry* KPlug::GetPlugHdl() {
     do {
         smLastPlugIdentifier = static_cast<int>(static_cast<unsigned>(smLastPlugIdentifier) + 1);
     } while (smLastPlugIdentifier == 0 || smLastPlugIdentifier == KHdlEntry::kDeadIdentifier);
-    return mExtras->HandleEntry =
-               HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
+    return mExtras->HandleEntry = HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
 }
 
 // Class identity.

@@ -68,6 +68,8 @@ enum kConnectionSide : int {
 };
 
 /// Plugs in order, each with the type of its connection; cheap to change at both ends.
+///
+/// A long row, such as the children of a scene's root, finds a plug at once and is cheap to change anywhere.
 class KPlugRow {
 public:
     struct Entry {
@@ -76,12 +78,13 @@ public:
     };
 
     int GetCount() const { return mBlock ? mBlock->Count : 0; }
-    const Entry& operator[](int index) const { return GetEntries()[index]; }
+    const Entry& operator[](int index) const { return IsLong() ? GetLongAt(index) : GetEntries()[index]; }
+    bool IsLong() const { return mBlock && mBlock->Capacity == kLongCapacity; }
 
     /// Makes sure that the next entry finds room; false when no memory is left.
     bool MakeRoom();
 
-    /// An index outside the row changes nothing; the count itself appends. So does a row that finds no room.
+    /// The count itself appends. Nothing changes for an index outside the row, nor when no memory is left.
     void InsertAt(int index, KPlug* plug, kConnectionType type);
     void Add(KPlug* plug) { InsertAt(GetCount(), plug, kConnectionDefault); }
     void RemoveAt(int index);
@@ -94,6 +97,11 @@ public:
         return count;
     }
 
+    /// Where the plug stands, when the row has it exactly once; kMissing or kSeveral when not.
+    int FindOnly(const KPlug* plug) const;
+    static constexpr int kMissing = -1;
+    static constexpr int kSeveral = -2;
+
     /// The last position of an entry for which the function answers true, or -1.
     template <typename IsWanted> int FindLastWhere(IsWanted isWanted) const {
         int index = GetCount() - 1;
@@ -102,6 +110,8 @@ public:
         return index;
     }
     int FindLast(const KPlug* plug) const {
+        if (const int only = IsLong() ? FindOnly(plug) : kSeveral; only != kSeveral)
+            return only;
         return FindLastWhere([plug](const Entry& entry) { return entry.Plug == plug; });
     }
 
@@ -123,9 +133,16 @@ private:
         int Start;
         int Count;
     };
+    /// What stands there instead, when the row is long.
+    struct LongRow;
+    static constexpr int kLongCapacity = -1;
+
     Entry* GetStorage() const { return reinterpret_cast<Entry*>(mBlock + 1); }
     Entry* GetEntries() const { return GetStorage() + mBlock->Start; }
     void MoveTo(int start);
+    LongRow& GetLong() const;
+    const Entry& GetLongAt(int index) const;
+    bool MakeLong();
 
     Block* mBlock = nullptr;
 };
@@ -393,6 +410,12 @@ public:
 
     KPlug* GetOwnerPlug() const { return mOwner; }
 
+    /// Gives back the room for owned plugs that all went into a list of properties.
+    void TrimOwnedRoom() {
+        if (HasExtras() && mExtras->Owned.GetCount() == 0)
+            mExtras->Owned.Clear();
+    }
+
     /// A number that the plug's owner keeps with it; 0 at first.
     std::uint32_t GetTag() const { return mExtras->Tag; }
     void SetTag(std::uint32_t tag) {
@@ -449,9 +472,7 @@ protected:
     /// Holds back the clean-up of one plug, which has connections, while they are cut in a row.
     class CleanUpDelay {
     public:
-        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) {
-            ++plug->mExtras->CleanUpDelays;
-        }
+        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) { ++plug->mExtras->CleanUpDelays; }
         ~CleanUpDelay();
         bool IsPlugAlive() const { return mWatch.IsAlive(); }
 
@@ -543,6 +564,7 @@ private:
     Place GetPlace(kConnectionSide side, int index) const;
     int FindPlace(kConnectionSide side, const Place& place) const;
     ViewPlace FindInView(kConnectionSide side, const KPlug* owner, int ownerIndex) const;
+    int FindShown(kConnectionSide side, const KPlug* owner, int ownerIndex) const;
     int FindInOwner(kConnectionSide side, int index) const;
 
     // Connecting.

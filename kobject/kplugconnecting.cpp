@@ -30,6 +30,8 @@ int KPlug::FindConnection(kConnectionSide side, const KPlug* other) const {
     if (!other || row.GetCount() <= kShortRow)
         return row.FindLast(other);
 
+    if (row.IsLong())
+        return row.FindLast(other);
     const KPlug* self = GetConnectedPlug(this);
     const int count = side == kSrcSide ? CountConnections(other, self) : CountConnections(self, other);
     if (count != 1)
@@ -45,6 +47,8 @@ int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
     const KPlugRow& otherRow = entry.Plug->GetConnections().GetRow(side != kSrcSide ? kSrcSide
                                                                    : oneWay         ? kOneWayDstSide
                                                                                     : kDstSide);
+    if (const int only = otherRow.IsLong() ? otherRow.FindOnly(this) : KPlugRow::kSeveral; only >= 0)
+        return only;
     const auto isSameHere = [&](const KPlugRow::Entry& candidate) {
         return candidate.Plug == entry.Plug && (candidate.Type & kConnectionOneWay) == oneWay;
     };
@@ -63,6 +67,16 @@ int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
     if (count == 1)
         return otherRow.FindNearEndWhere(isSameThere);
 
+    // The place among the others of the pair, counted from the end that is nearer.
+    if (index < row.GetCount() - index) {
+        int earlierOnes = 0;
+        for (int i = 0; i < index; ++i)
+            earlierOnes += isSameHere(row[i]);
+        int otherIndex = 0;
+        while (!isSameThere(otherRow[otherIndex]) || earlierOnes-- > 0)
+            ++otherIndex;
+        return otherIndex;
+    }
     int laterOnes = 0;
     for (int i = index + 1; i < row.GetCount(); ++i)
         laterOnes += isSameHere(row[i]);
@@ -107,6 +121,17 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
     const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
     const int count = row.GetCount();
     const KPlug* entry = owner->GetEntryAt(side, ownerIndex);
+    if (!entry)
+        return {count, false};
+    if (ownerRow.IsLong()) {
+        // The place of the entry, or the one behind what the view shows before it.
+        int index = ownerIndex;
+        int found = row.FindOnly(entry);
+        while (found == KPlugRow::kMissing && index > 0)
+            found = row.FindOnly(ownerRow[--index].Plug);
+        if (found != KPlugRow::kSeveral)
+            return {index == ownerIndex ? std::max(found, 0) : found + 1, index == ownerIndex && found >= 0};
+    }
     if (ownerIndex < ownerRow.GetCount() - ownerIndex) {
         int before = 0;
         for (int i = 0; i < ownerIndex && before < count; ++i)
@@ -120,11 +145,25 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
     return {count - behind - isShown, isShown};
 }
 
+/// Where this view has an entry of its owner, or -1.
+int KPlug::FindShown(kConnectionSide side, const KPlug* owner, int ownerIndex) const {
+    const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
+    if (ownerRow.IsLong()) {
+        const int only = GetConnections().GetRow(side).FindOnly(ownerRow[ownerIndex].Plug);
+        if (only != KPlugRow::kSeveral)
+            return only;
+    }
+    const ViewPlace place = FindInView(side, owner, ownerIndex);
+    return place.IsShown ? place.Index : -1;
+}
+
 /// The other way round, for a position of this view.
 int KPlug::FindInOwner(kConnectionSide side, int index) const {
     const KPlugRow& row = GetConnections().GetRow(side);
     const KPlugRow& ownerRow = mOwner->GetConnections().GetRow(side);
-    int ownerIndex;
+    int ownerIndex = ownerRow.IsLong() ? ownerRow.FindOnly(row[index].Plug) : KPlugRow::kSeveral;
+    if (ownerIndex >= 0)
+        return ownerIndex;
     if (index < row.GetCount() - index) {
         ownerIndex = -1;
         for (int i = 0; i <= index; ++i) {
@@ -178,7 +217,7 @@ public:
     void FindForDisconnecting(int plugIndex) {
         for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            if (subPlug->Accepts(mSide, mOther) || subPlug->FindInView(mSide, mPlug, plugIndex).IsShown)
+            if (subPlug->Accepts(mSide, mOther) || subPlug->FindShown(mSide, mPlug, plugIndex) >= 0)
                 mChanges.Add({subPlug, -1});
         }
     }
@@ -188,10 +227,10 @@ public:
     void FindForMoving(int from, int before) {
         for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            const ViewPlace place = subPlug->FindInView(mSide, mPlug, from);
-            const int target = subPlug->FindInView(mSide, mPlug, before).Index;
-            if (place.IsShown && target != place.Index && target != place.Index + 1)
-                mChanges.Add({subPlug, place.Index});
+            const int index = subPlug->FindShown(mSide, mPlug, from);
+            const int target = index >= 0 ? subPlug->FindInView(mSide, mPlug, before).Index : index;
+            if (target != index && target != index + 1)
+                mChanges.Add({subPlug, index});
         }
     }
 
@@ -218,12 +257,8 @@ public:
     void Locate(int plugIndex) {
         for (int i = mChanges.GetCount() - 1; i >= 0; --i) {
             Change& change = mChanges[i];
-            const ViewPlace place = IsThere(change.SubPlug)
-                                        ? change.SubPlug->FindInView(mSide, mPlug, plugIndex)
-                                        : ViewPlace{-1, false};
-            if (place.IsShown)
-                change.Index = place.Index;
-            else
+            change.Index = IsThere(change.SubPlug) ? change.SubPlug->FindShown(mSide, mPlug, plugIndex) : -1;
+            if (change.Index < 0)
                 mChanges.RemoveAt(i);
         }
     }
@@ -479,9 +514,9 @@ void KPlug::RemoveConnection(const Connection& connection) {
 
 void KPlug::RemoveEntry(kConnectionSide side, int index) {
     for (int i = 0; side != kOneWayDstSide && i < GetSubPlugCount(); ++i) {
-        const ViewPlace place = GetSubPlug(i)->FindInView(side, this, index);
-        if (place.IsShown)
-            GetSubPlug(i)->ChangeConnections().RemoveAt(side, place.Index);
+        const int shown = GetSubPlug(i)->FindShown(side, this, index);
+        if (shown >= 0)
+            GetSubPlug(i)->ChangeConnections().RemoveAt(side, shown);
     }
     ChangeConnections().RemoveAt(side, index);
 }
@@ -659,18 +694,14 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
 /// Moves a source within the list and within all views that show it.
 void KPlug::MoveEntry(int from, int to) {
     const KPlugRow::Entry entry = GetConnections().GetRow(kSrcSide)[from];
-    // Each view first loses the entry and then gets it back where it falls among the others.
-    const auto moveInView = [&](KPlug* view, const ViewPlace& place) {
-        view->ChangeConnections().RemoveSrcAt(place.Index);
-        ChangeConnections().RemoveSrcAt(from);
-        view->ChangeConnections().InsertSrcAt(view->FindInView(kSrcSide, this, to).Index, entry.Plug,
-                                              entry.Type);
-        ChangeConnections().InsertSrcAt(from, entry.Plug, entry.Type);
-    };
     for (int i = 0; i < GetSubPlugCount(); ++i) {
-        const ViewPlace place = GetSubPlug(i)->FindInView(kSrcSide, this, from);
-        if (place.IsShown)
-            moveInView(GetSubPlug(i), place);
+        KPlug* view = GetSubPlug(i);
+        const int shown = view->FindShown(kSrcSide, this, from);
+        if (shown < 0)
+            continue;
+        const int before = view->FindInView(kSrcSide, this, to > from ? to + 1 : to).Index;
+        view->ChangeConnections().RemoveSrcAt(shown);
+        view->ChangeConnections().InsertSrcAt(before > shown ? before - 1 : before, entry.Plug, entry.Type);
     }
     ChangeConnections().RemoveSrcAt(from);
     ChangeConnections().InsertSrcAt(to, entry.Plug, entry.Type);
@@ -748,6 +779,7 @@ KPlug* KPlug::SubPlugGetOrCreate(KPlugFilter* filter) {
     subPlug->ModifyPlugFlags(kOwnedSubPlug, true);
     if (HasSubPlug(subPlug))
         return subPlug;
+    subPlug->ModifyPlugFlags(kDestructed, true);
     subPlug->Destroy();
     return nullptr;
 }
