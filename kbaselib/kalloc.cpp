@@ -16,12 +16,22 @@ void* (*realloc_handler)(void*, std::size_t) = std::realloc;
 void (*free_handler)(void*) = std::free;
 
 constexpr std::size_t kReserveSize = 4 << 20;
-constexpr std::size_t kLargestSmallObject = 64 << 10;
+constexpr std::size_t kLargestSmallObject = 256 << 10;
 
 void* gReserve = nullptr;
 bool gIsMemoryLow = false;
 
 void ReleaseReserve() { OzaSdkFree(std::exchange(gReserve, nullptr)); }
+
+template <typename Ask> void* AskTwice(std::size_t size, Ask ask) {
+    if (void* block = ask())
+        return block;
+    gIsMemoryLow = true;
+    if (!gReserve || size > kLargestSmallObject)
+        return nullptr;
+    ReleaseReserve();
+    return ask();
+}
 
 } // namespace
 
@@ -45,21 +55,17 @@ void OzaSdkFree(void* block) {
 }
 
 void* OzaSdkNewSmall(std::size_t size) {
-    void* block = OzaSdkNew(size);
-    if (block || size > kLargestSmallObject)
-        return block;
+    return AskTwice(size, [size] { return OzaSdkNew(size); });
+}
 
-    gIsMemoryLow = true;
-    if (!gReserve)
-        return nullptr;
-    ReleaseReserve();
-    return OzaSdkNew(size);
+void* OzaSdkReallocSmall(void* block, std::size_t size) {
+    return AskTwice(size, [block, size] { return OzaSdkRealloc(block, size); });
 }
 
 bool OzaSdkHoldReserve() {
     if (!gReserve)
         gReserve = OzaSdkMalloc(kReserveSize);
-    gIsMemoryLow = !gReserve;
+    gIsMemoryLow = false;
     return gReserve != nullptr;
 }
 

@@ -15,8 +15,8 @@
 ///   asked for.
 /// - Single small objects are too many to check each. For them, the SDK holds memory back: when a request
 ///   first fails, it gives that up, asks once more, and says so.
-///   All classes with K_SDK_ALLOCATED, texts, and the standard containers with a KSdkAllocator ask this
-///   way.
+///   All classes with K_SDK_ALLOCATED, texts, arrays, and the standard containers with a KSdkAllocator ask
+///   this way.
 /// - Long work calls OzaSdkHoldReserve() before it starts, and asks OzaSdkIsMemoryLow() between two
 ///   objects.
 ///   When memory is low it stops with an error and takes back what it made.
@@ -36,14 +36,15 @@ void* OzaSdkCalloc(std::size_t count, std::size_t size);
 void* OzaSdkRealloc(void* block, std::size_t size);
 void OzaSdkFree(void* block);
 
-/// As OzaSdkNew, with a second try from the reserve for up to 64 KB.
+/// As OzaSdkNew and OzaSdkRealloc, with a second try from the reserve for up to 256 KB.
 void* OzaSdkNewSmall(std::size_t size);
+void* OzaSdkReallocSmall(void* block, std::size_t size);
 
 /// Holds a few megabytes back for single small objects, unless they are held already. False when there are
 /// none.
 bool OzaSdkHoldReserve();
 
-/// Whether a small object had to come from the reserve, or found no memory at all, since that was held last.
+/// Whether one of these has had to ask twice, or found no memory at all, since the reserve was held last.
 bool OzaSdkIsMemoryLow();
 
 /// Handlers are stored unchecked and serve every later call, also for blocks that older handlers gave out.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -61,6 +62,14 @@ void KBaseArray::SetCount(int count) {
         mCount = count;
 }
 
+void KBaseArray::SwapWith(KBaseArray& other) {
+    std::swap(mCount, other.mCount);
+    std::swap(mCapacity, other.mCapacity);
+    std::swap(mStorage, other.mStorage);
+    std::swap(mAllocated, other.mAllocated);
+    std::swap(mItemsPerBlock, other.mItemsPerBlock);
+}
+
 void KBaseArray::CopyFrom(const KBaseArray& other) {
     if (this == &other)
         return;
@@ -89,7 +98,7 @@ bool KBaseArray::GrowTo(std::int64_t count) {
 
     if (capacity > mAllocated) {
         const std::int64_t roomy = std::int64_t(mAllocated) * 2;
-        if (!(roomy > capacity && Reallocate(roomy)) && !Reallocate(capacity))
+        if (!(roomy > capacity && Reallocate(roomy, OzaSdkRealloc)) && !Reallocate(capacity))
             return false;
     }
     mCapacity = static_cast<int>(capacity);
@@ -112,10 +121,10 @@ bool KBaseArray::FitTo(int count) {
 }
 
 /// Gives the storage room for count items. False, with the storage as it was, when there is no such room.
-bool KBaseArray::Reallocate(std::int64_t count) {
+bool KBaseArray::Reallocate(std::int64_t count, void* (*reallocate)(void*, std::size_t)) {
     if (count > INT_MAX || count > PTRDIFF_MAX / mItemSize)
         return false;
-    void* storage = OzaSdkRealloc(mStorage, GetBytes(static_cast<int>(count)));
+    void* storage = reallocate(mStorage, GetBytes(static_cast<int>(count)));
     if (!storage)
         return false;
     mStorage = storage;

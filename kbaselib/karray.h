@@ -65,6 +65,7 @@ protected:
 
     /// Makes the capacity larger by one block.
     bool AddBlock() { return GrowTo(std::int64_t(mCapacity) + 1); }
+    void SwapWith(KBaseArray& other);
     void CopyFrom(const KBaseArray& other);
     void AddItemsOf(const KBaseArray& other);
 
@@ -76,7 +77,9 @@ private:
     std::int64_t GetBlockedCount(std::int64_t count) const;
     bool GrowTo(std::int64_t count);
     bool FitTo(int count);
-    bool Reallocate(std::int64_t count);
+    bool Reallocate(std::int64_t count,
+                    void* (*reallocate)(void* block,
+                                        std::size_t size) = ozaplugins_200602::OzaSdkReallocSmall);
     void ClearItems(int from, int to);
 
     // Storage grows by more than a block underneath, so that adding items one by one stays cheap.
@@ -167,6 +170,8 @@ public:
                 return i;
         return -1;
     }
+
+    void Swap(KArrayTemplate& other) { SwapWith(other); }
 
     /// Adds all items of the other array, which may be this one.
     void AddArray(const KArrayTemplate& other) { AddItemsOf(other); }

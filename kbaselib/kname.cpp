@@ -175,7 +175,7 @@ void KNameNumbers::Release(const char* name) {
         --start;
     for (int i = start; i < length && i <= start + 1; ++i) {
         int number;
-        if (name[i] != '0' && kFindTrailingNumber(name + i, length - i, number) == 0)
+        if ((name[i] != '0' || i == length - 1) && kFindTrailingNumber(name + i, length - i, number) == 0)
             SetFree(KString(name, i), number);
     }
 }

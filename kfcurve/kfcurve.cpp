@@ -66,7 +66,12 @@ void KFCurve::SetWasData(int wasData) {
 KFCurve::Extras& KFCurve::GetExtras() {
     if (!mExtras)
         mExtras.reset(new Extras);
-    return *mExtras;
+    if (mExtras)
+        return *mExtras;
+
+    // Without memory, what is written is lost.
+    static Extras lost;
+    return lost = Extras();
 }
 
 void KFCurve::ReleaseUnusedExtras() {
@@ -84,10 +89,9 @@ void KFCurve::SetCandidateTime(KTime time) {
 
 // Room for keys.
 
-void KFCurve::InitBuffers(int keyCount) {
+bool KFCurve::InitBuffers(int keyCount) {
     ForgetCandidate();
-    if (mKeys.GetCapacity() < keyCount)
-        mKeys.Resize(keyCount);
+    return mKeys.HasRoomFor(keyCount);
 }
 
 void KFCurve::KeyShrink() { mKeys.Resize(mKeyCount); }
@@ -176,9 +180,12 @@ double KFCurve::GetSegmentPart(int index, KTime time) const {
 
 // Adding and removing keys.
 
-KFCurveKey& KFCurve::AppendSlot() {
-    InitBuffers(mKeyCount + 1);
-    return *KeyGetPtr(mKeyCount++) = KFCurveKey();
+KFCurveKey* KFCurve::AppendSlot() {
+    if (!InitBuffers(mKeyCount + 1))
+        return nullptr;
+    KFCurveKey* slot = KeyGetPtr(mKeyCount++);
+    *slot = KFCurveKey();
+    return slot;
 }
 
 int KFCurve::KeyAdd(KTime time, const KFCurveKey& key, int* last) {
@@ -193,7 +200,8 @@ int KFCurve::KeyAdd(KTime time, const KFCurveKey& key, int* last) {
         return index;
     }
 
-    InitBuffers(mKeyCount + 1);
+    if (!InitBuffers(mKeyCount + 1))
+        return -1;
     mKeys.Move(index, index + 1, mKeyCount - index);
     *KeyGetPtr(index) = added;
     ++mKeyCount;
@@ -230,29 +238,33 @@ int KFCurve::KeyInsert(KTime time, int* last) {
         return mKeyCount - 1;
     const SegmentKind kind = GetSegmentKind(index);
     CandidateEvaluate(time, last);
-    CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuityInsert);
-    return index;
+    return CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuityInsert) ? index : -1;
 }
 
 int KFCurve::KeyInsertValue(KTime time, float value, int* last) {
     const int index = KeyFindAtOrAfter(time, last);
     const SegmentKind kind = mKeyCount > 0 ? GetSegmentKind(index) : SegmentKind{kCurveCubic, kTangeantAuto};
     CandidateSet(time, value);
-    CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuitySmooth, true);
-    return index;
+    return CandidateKey(last, kind.Interpolation, kind.TangeantMode, kContinuitySmooth, true) ? index : -1;
 }
 
 int KFCurve::KeyAppend(KTime time, const KFCurve* source, int sourceIndex) {
     KFCurveKey key = source->KeyGet(sourceIndex);
     key.SetTime(time);
-    AppendSlot() = key;
+    KFCurveKey* slot = AppendSlot();
+    if (!slot)
+        return -1;
+    *slot = key;
     const int index = mKeyCount - 1;
     CallbackAddEvent(kCurveKeyAdded, index);
     return index;
 }
 
 int KFCurve::KeyAppendFast(KTime time, float value) {
-    AppendSlot().Set(time, value, kCurveCubic, kTangeantAuto, 0.0f, 0.0f);
+    KFCurveKey* slot = AppendSlot();
+    if (!slot)
+        return -1;
+    slot->Set(time, value, kCurveCubic, kTangeantAuto, 0.0f, 0.0f);
     IncrementUpdateId(1);
     return mKeyCount - 1;
 }
@@ -274,10 +286,10 @@ bool KFCurve::KeyRemove(int index) {
 
 // Whole keys.
 
-KFCurveKey& KFCurve::GetSlotToSet(int index, int& eventType) {
+KFCurveKey* KFCurve::GetSlotToSet(int index, int& eventType) {
     if (index < mKeyCount) {
         eventType = kCurveKeyReplaced;
-        return *KeyGetPtr(index);
+        return KeyGetPtr(index);
     }
     eventType = kCurveKeyAdded;
     return AppendSlot();
@@ -300,7 +312,10 @@ bool KFCurve::KeySet(int index, const KFCurveKey& key) {
         return false;
     const KFCurveKey copy = key;
     int eventType;
-    GetSlotToSet(index, eventType) = copy;
+    KFCurveKey* slot = GetSlotToSet(index, eventType);
+    if (!slot)
+        return false;
+    *slot = copy;
     TellOfSetKey(eventType, index);
     return true;
 }
@@ -313,15 +328,20 @@ void KFCurve::KeySet(int index, KTime time, float value, unsigned interpolation,
                      float data0, float data1, unsigned weightMode, float weight0, float weight1,
                      float velocity0, float velocity1) {
     int eventType;
-    GetSlotToSet(index, eventType)
-        .Set(time, value, interpolation, tangeantMode, data0, data1, weightMode, weight0, weight1, velocity0,
-             velocity1);
+    KFCurveKey* slot = GetSlotToSet(index, eventType);
+    if (!slot)
+        return;
+    slot->Set(time, value, interpolation, tangeantMode, data0, data1, weightMode, weight0, weight1, velocity0,
+              velocity1);
     TellOfSetKey(eventType, index);
 }
 
 void KFCurve::KeySetTCB(int index, KTime time, float value, float tension, float continuity, float bias) {
     int eventType;
-    GetSlotToSet(index, eventType).SetTCB(time, value, tension, continuity, bias);
+    KFCurveKey* slot = GetSlotToSet(index, eventType);
+    if (!slot)
+        return;
+    slot->SetTCB(time, value, tension, continuity, bias);
     TellOfSetKey(eventType, index);
 }
 
@@ -439,7 +459,7 @@ void KFCurve::KeyModifyEnd() {
 }
 
 void KFCurve::KeyModifyEnd(int keyCount) {
-    mKeyCount = keyCount;
+    mKeyCount = std::min(keyCount, mKeys.GetCapacity());
     KeyModifyEnd();
 }
 

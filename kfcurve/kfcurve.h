@@ -131,6 +131,8 @@ public:
 
     // Adding and removing keys.
 
+    // What adds a key answers -1 when no memory is left for it, and leaves the curve as it is.
+
     /// Adds a copy of the key at the time, or replaces the key that is there. Returns its index.
     int KeyAdd(KTime time, const KFCurveKey& key, int* last = nullptr);
     /// Adds a smooth key with the curve's value at that time; KeySetValue gives it another.
@@ -156,7 +158,8 @@ public:
 
     /// Room for a number of keys, and giving unused room back.
     void ResizeKeyBuffer(int keyCount) { InitBuffers(keyCount); }
-    void InitBuffers(int keyCount);
+    /// False when no memory is left.
+    bool InitBuffers(int keyCount);
     void KeyShrink();
 
     // Whole keys. The index may be the count, which appends. Only the first two refuse a time out of order.
@@ -533,8 +536,10 @@ private:
     void RemoveUnregistered();
 
     // Keys as a whole.
-    KFCurveKey& AppendSlot();
-    KFCurveKey& GetSlotToSet(int index, int& eventType);
+    bool HasRoomForKey() { return mKeys.HasRoomFor(mKeyCount + 1); }
+    /// Null when no memory is left.
+    KFCurveKey* AppendSlot();
+    KFCurveKey* GetSlotToSet(int index, int& eventType);
     void TellOfSetKey(int eventType, int index);
     void RemoveRange(int first, int last);
 

@@ -81,10 +81,8 @@ bool KFCurve::CandidateKey(int* last, int interpolation, int tangeantMode, int c
 }
 
 bool KFCurve::CandidateKeying::Run(int* last, bool overrideKey, double tolerance) {
-    if (mCurve.KeyGetCount() == 0) {
-        mCurve.KeyAdd(mTime, MakeKey(), last);
-        return true;
-    }
+    if (mCurve.KeyGetCount() == 0)
+        return mCurve.KeyAdd(mTime, MakeKey(), last) >= 0;
 
     const int next = mCurve.KeyFindAtOrAfter(mTime, last);
     const int existing = FindKey(next, tolerance);
@@ -98,6 +96,9 @@ bool KFCurve::CandidateKeying::Run(int* last, bool overrideKey, double tolerance
         return true;
     }
 
+    // The neighbours change with the new key, or not at all.
+    if (!mCurve.HasRoomForKey())
+        return false;
     const bool isInside = next > 0 && next < mCurve.KeyGetCount();
     const double part = isInside ? mCurve.GetSegmentPart(next - 1, mTime) : 0.0;
     RememberNeighbours(next);

@@ -143,6 +143,8 @@ void WriteKeptSlope(KFCurve& keys, const Side& side, KTime from, KTime to) {
 } // namespace
 
 std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime start, KTime stop) {
+    if (!HasMemoryToEdit(curve.KeyGetCount()))
+        return nullptr;
     CurveOwner result(curve.Copy());
     const int count = curve.KeyGetCount();
     if (count < 2)
@@ -160,7 +162,8 @@ std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime st
     constexpr KTime farthest(std::int64_t(1) << 61);
     const std::uint64_t mostCycles = kMaxSampleCount / count;
     if (before.CountCycles() > mostCycles || after.CountCycles() > mostCycles ||
-        std::min(start, first) < KTime(-farthest.GetTicks()) || farthest < std::max(stop, last))
+        std::min(start, first) < KTime(-farthest.GetTicks()) || farthest < std::max(stop, last) ||
+        !HasMemoryToEdit(static_cast<std::int64_t>(before.CountCycles() + after.CountCycles() + 1) * count))
         return nullptr;
     if (before.CountCycles() + after.CountCycles() > 0)
         WriteCycles(*result, before, after, start, stop);

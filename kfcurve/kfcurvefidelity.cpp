@@ -75,6 +75,8 @@ void KFCURVE_IncreaseFidelityAddKey(KTime time, double value, KFCurve* curve, KF
     const float arriving = next > 0 ? curve->KeyGetLeftDerivative(next - 1) : 0.0f;
     const float leaving = next < formerCount ? curve->KeyGetRightDerivative(next) : 0.0f;
     const int key = curve->KeyInsertValue(time, static_cast<float>(value));
+    if (key < 0)
+        return;
     if (key > 0 && curve->KeyGetCount() > formerCount)
         curve->KeySetSlopes(key - 1, arriving, curve->KeyGetRightDerivative(key - 1));
     if (key < formerCount && curve->KeyGetCount() > formerCount)

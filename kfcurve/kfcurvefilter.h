@@ -59,6 +59,11 @@ protected:
     /// Reports an error, with the table's message when there is no better one. Always false.
     bool Fail(int errorId, const char* message = nullptr);
 
+    /// Whether an edit of that many keys can be carried through; reports the error when not.
+    bool HasMemoryFor(std::int64_t keyCount) {
+        return HasMemoryToEdit(keyCount) || Fail(eLeftUnchanged, "No memory left.");
+    }
+
     /// Tells how far a long operation has come. Does nothing here.
     virtual void UpdateProgressInformation(KTime /*from*/, KTime /*to*/) {}
 

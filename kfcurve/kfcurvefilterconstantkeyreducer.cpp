@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
@@ -11,6 +12,7 @@
 namespace ozaplugins_200602_KFCurve {
 
 using namespace ozaplugins_200602_KBaselib;
+using ozaplugins_200602::KSdkVector;
 
 K_DEFINE_CLASS(KFCurveFilterConstantKeyReducer, KFCurveFilter)
 
@@ -49,10 +51,10 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurveNode& node, bool recursive) {
     return true;
 }
 
-std::vector<bool> KFCurveFilterConstantKeyReducer::FindConstantKeys(const KFCurve& curve) const {
+KSdkVector<bool> KFCurveFilterConstantKeyReducer::FindConstantKeys(const KFCurve& curve) const {
     const int start = GetStartKey(curve), stop = GetStopKey(curve);
     const int lowest = start + mOptions.KeepFirstAndLastKeys;
-    std::vector<bool> isConstant(curve.KeyGetCount());
+    KSdkVector<bool> isConstant(curve.KeyGetCount());
 
     // Those in a row are compared with the last of them.
     for (int key = stop - mOptions.KeepFirstAndLastKeys; key >= lowest; --key) {
@@ -76,8 +78,8 @@ std::vector<bool> KFCurveFilterConstantKeyReducer::FindConstantKeys(const KFCurv
     return isConstant;
 }
 
-std::vector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& curve) const {
-    const std::vector<bool> isConstant = FindConstantKeys(curve);
+KSdkVector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& curve) const {
+    const KSdkVector<bool> isConstant = FindConstantKeys(curve);
     const int last = curve.KeyGetCount() - 1;
     const auto isNear = [&](const KFCurveRange& range, double value) {
         const double tolerance = static_cast<float>(mOptions.ValueTolerance);
@@ -86,7 +88,7 @@ std::vector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& 
 
     // A key may go when all that the curve did since the last one that stays is near to the values of both
     // that one and the key behind: between these two, the reduced curve only takes values between theirs.
-    std::vector<int> kept;
+    KSdkVector<int> kept;
     const float firstValue = curve.KeyGetValue(0);
     KFCurveRange passed{firstValue, firstValue};
     for (int key = 0; key <= last; ++key) {
@@ -115,7 +117,9 @@ std::vector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& 
 bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve) {
     if (curve.KeyGetCount() == 0)
         return Fail(eNoKey, "ConstantKeyReducer, No key to be filtered.");
-    const std::vector<int> kept = FindKeysToKeep(curve);
+    if (!HasMemoryFor(curve.KeyGetCount()))
+        return false;
+    const KSdkVector<int> kept = FindKeysToKeep(curve);
     if (std::ssize(kept) == curve.KeyGetCount())
         return true;
 

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvefilter.h"
 
-#include <vector>
-
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 /// Removes keys that add nothing, because the curve is flat around them. The curve stays within the tolerance
 /// at all times, also before its first and after its last key.
@@ -62,8 +63,8 @@ private:
     };
 
     double GetThreshold(const KFCurveNode& node) const;
-    std::vector<bool> FindConstantKeys(const KFCurve& curve) const;
-    std::vector<int> FindKeysToKeep(const KFCurve& curve) const;
+    KSdkVector<bool> FindConstantKeys(const KFCurve& curve) const;
+    KSdkVector<int> FindKeysToKeep(const KFCurve& curve) const;
 
     Options mOptions;
 };

@@ -109,7 +109,7 @@ bool KFCurveFilterGimbleKiller::Apply(KFCurve&) { return Fail(eNotThreeCurves); 
 bool KFCurveFilterGimbleKiller::Apply(KFCurve** curves, int count) {
     if (count != 3)
         return Fail(eNotThreeCurves, "Need 3 KFCurve to apply a gimble killer filter.");
-    return Apply(*KFCurveRotationNode(curves), true);
+    return HasMemoryFor(0) && Apply(*KFCurveRotationNode(curves), true);
 }
 
 bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool) {
@@ -123,6 +123,8 @@ bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool) {
     if (curves.Curves[0]->KeyGetCount() == 0)
         return Fail(eNoKey);
 
+    if (!HasMemoryFor(curves.CountKeys() * 3))
+        return false;
     KFCurveRotationKeys source(curves), result(curves);
     if (!source.CopyFrom(curves, mApplyKeySyncFilter))
         return Fail(eLeftUnchanged);

@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvefilterkeyreducer.h"
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvefilterkeysync.h"
 #include "kfcurve/kfcurvenode.h"
@@ -10,11 +11,11 @@
 #include <cmath>
 #include <memory>
 #include <utility>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
 using namespace ozaplugins_200602_KBaselib;
+using ozaplugins_200602::KSdkVector;
 
 K_DEFINE_CLASS(KFCurveFilterKeyReducer, KFCurveFilter)
 
@@ -90,6 +91,8 @@ bool KFCurveFilterKeyReducer::Apply(KFCurve& curve) {
     const KTime stop = std::min(GetStopTime(), curve.KeyGetTime(count - 1));
     if (stop <= start)
         return Fail(eLeftUnchanged, "KeyReducer, Invalid Time Span. No key were changed by filter.");
+    if (!HasMemoryFor(count))
+        return false;
 
     const std::unique_ptr<KFCurve> source(curve.Copy()), fit(KFCurveCreate());
     fit->CopyFrom(curve, false);
@@ -128,8 +131,8 @@ bool KFCurveFilterKeyReducer::Subdivise(const KFCurve& source, KFCurve& target, 
 
     // The keys to add come out in the order of time. Each stretch is fitted on its own, by a curve of two
     // keys.
-    std::vector<int> kept{first};
-    std::vector<Stretch> stretches{{first, last, 0}};
+    KSdkVector<int> kept{first};
+    KSdkVector<Stretch> stretches{{first, last, 0}};
     while (!stretches.empty()) {
         const auto [from, to, depth] = stretches.back();
         stretches.pop_back();

@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvefilterkeysync.h"
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvenode.h"
@@ -8,11 +9,11 @@
 #include <algorithm>
 #include <deque>
 #include <memory>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
 using namespace ozaplugins_200602_KBaselib;
+using ozaplugins_200602::KSdkVector;
 
 K_DEFINE_CLASS(KFCurveFilterKeySync, KFCurveFilter)
 
@@ -114,7 +115,7 @@ bool KFCurveFilterKeySync::WriteOutExtrapolations(std::span<KFCurve*> curves) co
             last = std::max(last, curve->KeyGetTime(count - 1));
         }
 
-    std::vector<std::unique_ptr<KFCurve>> written;
+    KSdkVector<std::unique_ptr<KFCurve>> written;
     std::uint64_t keyCount = 0;
     for (const KFCurve* curve : curves) {
         const int count = curve->KeyGetCount();
@@ -140,10 +141,17 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count) {
     if (!AcceptCount(count))
         return false;
 
+    // Each curve may get the keys of all others.
+    std::int64_t keyCount = 0;
+    for (const KFCurve* curve : std::span(curves, count))
+        keyCount += curve->KeyGetCount();
+    if (!HasMemoryFor(keyCount * count))
+        return false;
+
     if (!WriteOutExtrapolations({curves, static_cast<std::size_t>(count)}))
         return Fail(eLeftUnchanged, "KeySyncFilter, The repetitions of the curves have too many keys.");
 
-    std::deque<Member> members;
+    std::deque<Member, ozaplugins_200602::KSdkAllocator<Member>> members;
     for (KFCurve* curve : std::span(curves, count))
         members.emplace_back(*curve, GetStartTime());
 

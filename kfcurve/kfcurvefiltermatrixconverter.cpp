@@ -165,6 +165,8 @@ private:
 };
 
 bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
+    if (!HasMemoryToEdit(0))
+        return false;
     Member* member = mMembers;
     for (int i = 0; i < 3; ++i) {
         constexpr const char* partNames[] = {"T", "R", "S"};
@@ -308,6 +310,10 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
     const bool hasKeys = FindTimeInterval(start, stop, animation);
     if (hasKeys && GetSampleCount(start, stop, mResamplingPeriod) == 0)
         return Fail(eLeftUnchanged, kUnchanged);
+
+    constexpr int kCurveCount = 9;
+    if (hasKeys && !HasMemoryFor(std::int64_t(kCurveCount) * GetSampleCount(start, stop, mResamplingPeriod)))
+        return false;
 
     Cell inverses = mDestination;
     inverses.InverseMatrices();

@@ -46,6 +46,8 @@ bool KFCurveFilterResample::Apply(KFCurve& curve) {
         start = KFCurveUtils::GetFirstFrame(start, mPeriod);
     if (start == kMinusInfinity || stop <= start || GetSampleCount(start, stop, mPeriod) == 0)
         return Fail(eBadInterval);
+    if (!HasMemoryFor(curve.KeyGetCount() + GetSampleCount(start, stop, mPeriod)))
+        return false;
 
     const std::unique_ptr<KFCurve> source(curve.Copy()), samples(KFCurveCreate());
     samples->CopyFrom(curve, false);

@@ -26,6 +26,8 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve) {
         return Fail(eLeftUnchanged, "TimeShiftAndScaleFilter, No key were changed by filter.");
     if (count == 0)
         return Fail(eNoKey, "TimeShiftAndScaleFilter, No key to be filtered.");
+    if (!HasMemoryFor(count))
+        return false;
 
     // Keys that would leave the time line could not be told apart there.
     if (GetNewTime(curve.KeyGetTime(0)) <= kMinusInfinity ||

@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvefilterunroll.h"
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurveglobal.h"
 #include "kfcurve/kfcurvekeptslopes.h"
 #include "kfcurve/kfcurvelayeralgebra.h"
@@ -10,11 +11,11 @@
 #include <cmath>
 #include <limits>
 #include <memory>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
 using namespace ozaplugins_200602_KBaselib;
+using ozaplugins_200602::KSdkVector;
 
 K_DEFINE_CLASS(KFCurveFilterUnroll, KFCurveFilter)
 
@@ -43,18 +44,18 @@ public:
     /// Slopes turn over with their angles. Beside a jump that was closed, automatic ones must not keep it,
     /// nor must the values and slopes of keys that were added there.
     void SetTangeants() {
-        const std::vector<bool> followsJump = FindKeysBesideJumps();
-        const std::vector<bool> isAddedAnew = FindKeysToAddAnew(followsJump);
+        const KSdkVector<bool> followsJump = FindKeysBesideJumps();
+        const KSdkVector<bool> isAddedAnew = FindKeysToAddAnew(followsJump);
         const std::unique_ptr<KFCurve> unrolled(mCurve.Copy());
         const int count = unrolled->KeyGetCount();
-        std::vector<int> former;
+        KSdkVector<int> former;
         for (int key = 0; key < count; ++key)
             if (!isAddedAnew[key])
                 former.push_back(key);
 
         KFCurveModification modification(mCurve);
         if (std::ssize(former) < count) {
-            std::vector<KFCurveKey> keys;
+            KSdkVector<KFCurveKey> keys;
             for (const int key : former) {
                 // A segment that is whole again is described as in the source.
                 const bool isWhole = key + 1 < count && isAddedAnew[key + 1];
@@ -103,9 +104,9 @@ private:
     }
 
     /// The closed jumps' own keys, and from them on those that were added.
-    std::vector<bool> FindKeysBesideJumps() const {
+    KSdkVector<bool> FindKeysBesideJumps() const {
         const int count = mCurve.KeyGetCount();
-        std::vector<bool> followsJump(count);
+        KSdkVector<bool> followsJump(count);
         for (int key = 1; key < count; ++key)
             if (IsJumpClosed(key))
                 followsJump[key - 1] = followsJump[key] = true;
@@ -118,9 +119,9 @@ private:
 
     /// The added keys beside a jump, unless the keys around them have different forms: then only their own
     /// values make up a rotation.
-    std::vector<bool> FindKeysToAddAnew(const std::vector<bool>& followsJump) const {
+    KSdkVector<bool> FindKeysToAddAnew(const KSdkVector<bool>& followsJump) const {
         const int count = mCurve.KeyGetCount();
-        std::vector<bool> isAddedAnew(count);
+        KSdkVector<bool> isAddedAnew(count);
         int before = -1;
         for (int key = 0; key < count; ++key) {
             if (FindSource(key) < 0)
@@ -156,7 +157,7 @@ private:
     KFCurve& mCurve;
     const KFCurve& mSource;
     KFCurveKeptSlopes mSlopes;
-    std::vector<FormerKey> mFormer;
+    KSdkVector<FormerKey> mFormer;
 };
 
 } // namespace
@@ -174,7 +175,9 @@ void KFCurveFilterUnroll::Reset() {
 bool KFCurveFilterUnroll::Apply(KFCurve&) { return Fail(eNeedRotation, kNeedRotationMessage); }
 
 bool KFCurveFilterUnroll::Apply(KFCurve** curves, int count) {
-    return count == 3 ? DoUnroll(&*KFCurveRotationNode(curves)) : Fail(eNeedRotation, kNeedRotationMessage);
+    if (count != 3)
+        return Fail(eNeedRotation, kNeedRotationMessage);
+    return HasMemoryFor(0) && DoUnroll(&*KFCurveRotationNode(curves));
 }
 
 bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
@@ -182,6 +185,8 @@ bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
         return Fail(eNeedRotation, kNeedRotationMessage);
 
     const KFCurveRotationCurves curves(*node);
+    if (!HasMemoryFor(curves.CountKeys() * 3))
+        return false;
     KFCurveRotationKeys keys(curves);
     if (!keys.CopyFrom(curves, true))
         return Fail(eUnexpected);
@@ -190,7 +195,7 @@ bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
     const int first = GetStartKey(keys.GetCurve());
     const int last = GetStopKey(keys.GetCurve());
 
-    std::vector<UnrolledAngle> unrolled;
+    KSdkVector<UnrolledAngle> unrolled;
     for (int axis = 0; axis < 3; ++axis)
         unrolled.emplace_back(keys.GetCurve(axis), *curves.Curves[axis]);
 

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurve.h"
 
-#include <vector>
-
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 /// The slopes of a curve's keys, from one on, which shall outlast a change of the values, times or kinds that
 /// they depend on. The number of keys stays.
@@ -29,7 +30,7 @@ private:
     };
 
     int mFirst;
-    std::vector<Slopes> mSlopes;
+    KSdkVector<Slopes> mSlopes;
 };
 
 } // namespace ozaplugins_200602_KFCurve

@@ -21,15 +21,17 @@ constexpr int kRecordedTableStepBytes = 256;
 constexpr int kBlocksPerTableStep = 64;
 
 void* AllocateRecorded(std::size_t size, std::int32_t recordedSize) {
+    void* memory = ozaplugins_200602::OzaSdkNewSmall(size);
+    if (!memory)
+        return nullptr;
     gRecordingMemory += recordedSize;
-    void* memory = ozaplugins_200602::OzaSdkMalloc(size);
-    return memory ? std::memset(memory, 0, size) : nullptr;
+    return std::memset(memory, 0, size);
 }
 
 void FreeRecorded(void* memory, std::int32_t recordedSize) {
     if (memory)
         gRecordingMemory -= recordedSize;
-    ozaplugins_200602::OzaSdkFree(memory);
+    ozaplugins_200602::OzaSdkDelete(memory);
 }
 
 KFCurveKey* AllocateKeys(int count) {
@@ -58,56 +60,92 @@ void* WatchMalloc(unsigned size) { return AllocateRecorded(size, static_cast<std
 
 void WatchFree(void* memory, unsigned size) { FreeRecorded(memory, static_cast<std::int32_t>(size)); }
 
-void KFCurveKeyStore::Resize(int keyCount) {
-    if (keyCount > kKeysPerBlock) {
-        ResizeBlocks(keyCount / kKeysPerBlock + (keyCount % kKeysPerBlock != 0));
-    } else {
-        if (!IsPiece())
-            ResizeBlocks(1);
-        ResizePiece(keyCount > 0 ? static_cast<int>(std::bit_ceil(static_cast<unsigned>(keyCount))) : 0);
+bool HasMemoryToEdit(std::int64_t keyCount) {
+    constexpr std::int64_t kBytesPerKey = 8 * sizeof(KFCurveKey);
+    constexpr std::int64_t kBytesForTheRest = 16 << 10;
+    constexpr std::int64_t kBlockSize = 64 << 10;
+    struct Block {
+        Block* Next;
+    };
+
+    // Keys lie in blocks, so the memory may be in pieces.
+    Block* blocks = nullptr;
+    std::int64_t missing = keyCount * kBytesPerKey + kBytesForTheRest;
+    while (missing > 0) {
+        void* memory = ozaplugins_200602::OzaSdkNewSmall(std::min(missing, kBlockSize));
+        if (!memory)
+            break;
+        blocks = new (memory) Block{blocks};
+        missing -= kBlockSize;
     }
+    while (blocks) {
+        void* memory = blocks;
+        blocks = blocks->Next;
+        ozaplugins_200602::OzaSdkDelete(memory);
+    }
+    return missing <= 0;
 }
 
-void KFCurveKeyStore::ResizePiece(int capacity) {
+bool KFCurveKeyStore::Resize(int keyCount) {
+    if (keyCount > kKeysPerBlock)
+        return ResizeBlocks(keyCount / kKeysPerBlock + (keyCount % kKeysPerBlock != 0));
+    if (!IsPiece())
+        ResizeBlocks(1);
+    return ResizePiece(keyCount > 0 ? static_cast<int>(std::bit_ceil(static_cast<unsigned>(keyCount))) : 0);
+}
+
+bool KFCurveKeyStore::ResizePiece(int capacity) {
     if (capacity == mCapacity)
-        return;
+        return true;
     KFCurveKey* const old = mPiece;
-    mPiece = capacity > 0 ? AllocateKeys(capacity) : nullptr;
-    std::copy_n(old, std::min(capacity, mCapacity), mPiece);
+    KFCurveKey* const piece = capacity > 0 ? AllocateKeys(capacity) : nullptr;
+    if (capacity > 0 && !piece)
+        return capacity < mCapacity;
+    std::copy_n(old, std::min(capacity, mCapacity), piece);
     FreeKeys(old, mCapacity);
+    mPiece = piece;
     mCapacity = capacity;
+    return true;
 }
 
 /// The piece becomes the first block, and the other way round.
-void KFCurveKeyStore::ResizeBlocks(int blockCount) {
-    if (IsPiece()) {
-        ResizePiece(kKeysPerBlock);
-        KFCurveKey* const first = mPiece;
-        mBlocks = AllocateTable(blockCount);
-        mBlocks[0] = first;
-    } else {
-        for (int block = blockCount; block < GetBlockCount(); ++block)
-            FreeKeys(mBlocks[block], kKeysPerBlock);
-        ResizeTable(blockCount);
-    }
-    for (int block = GetBlockCount(); block < blockCount; ++block)
-        mBlocks[block] = AllocateKeys(kKeysPerBlock);
+bool KFCurveKeyStore::ResizeBlocks(int blockCount) {
+    const bool wasPiece = IsPiece();
+    if (wasPiece && (!ResizePiece(kKeysPerBlock) || blockCount == 1))
+        return mCapacity == kKeysPerBlock;
+    KFCurveKey** const oldTable = wasPiece ? nullptr : mBlocks;
+    const int oldCount = GetBlockCount();
 
-    if (blockCount == 1) {
-        KFCurveKey* const first = mBlocks[0];
-        FreeTable(mBlocks, blockCount);
-        mPiece = first;
+    // A single block needs no table, and others keep theirs while it has room.
+    KFCurveKey** table = blockCount > 1 ? oldTable : nullptr;
+    if (blockCount > 1 && (wasPiece || GetTableSteps(blockCount) != GetTableSteps(oldCount))) {
+        table = AllocateTable(blockCount);
+        if (!table)
+            return blockCount < oldCount;
+        std::copy_n(wasPiece ? &mPiece : oldTable, std::min(blockCount, oldCount), table);
     }
+
+    for (int block = oldCount; block < blockCount; ++block) {
+        table[block] = AllocateKeys(kKeysPerBlock);
+        if (table[block])
+            continue;
+        while (--block >= oldCount)
+            FreeKeys(table[block], kKeysPerBlock);
+        if (table != oldTable)
+            FreeTable(table, blockCount);
+        return false;
+    }
+    for (int block = blockCount; block < oldCount; ++block)
+        FreeKeys(oldTable[block], kKeysPerBlock);
+
+    if (blockCount == 1)
+        mPiece = oldTable[0];
+    else
+        mBlocks = table;
+    if (table != oldTable)
+        FreeTable(oldTable, oldCount);
     mCapacity = blockCount * kKeysPerBlock;
-}
-
-void KFCurveKeyStore::ResizeTable(int blockCount) {
-    if (GetTableSteps(blockCount) == GetTableSteps(GetBlockCount()))
-        return;
-    KFCurveKey** const old = mBlocks;
-    mBlocks = AllocateTable(blockCount);
-    std::copy_n(old, std::min(blockCount, GetBlockCount()), mBlocks);
-    FreeTable(old, GetBlockCount());
+    return true;
 }
 
 void KFCurveKeyStore::Move(int from, int to, int count) {

@@ -2,6 +2,8 @@
 
 #include "kfcurve/kfcurvekey.h"
 
+#include <cstdint>
+
 namespace ozaplugins_200602_KFCurve {
 
 /// The memory that a curve has for its keys.
@@ -20,10 +22,11 @@ public:
         return IsPiece() ? mPiece + index : mBlocks[index / kKeysPerBlock] + index % kKeysPerBlock;
     }
     int GetCapacity() const { return mCapacity; }
+    bool HasRoomFor(int keyCount) { return mCapacity >= keyCount || Resize(keyCount); }
 
     /// Changes the capacity to what that many keys need. The keys that still have room stay as they are; new
-    /// ones are zero bytes.
-    void Resize(int keyCount);
+    /// ones are zero bytes. False, with the keys as they were, when no memory is left.
+    bool Resize(int keyCount);
 
     /// Copies keys onto others, which may overlap them.
     void Move(int from, int to, int count);
@@ -36,9 +39,8 @@ private:
 
     bool IsPiece() const { return mCapacity <= kKeysPerBlock; }
     int GetBlockCount() const { return mCapacity / kKeysPerBlock; }
-    void ResizePiece(int capacity);
-    void ResizeTable(int blockCount);
-    void ResizeBlocks(int blockCount);
+    bool ResizePiece(int capacity);
+    bool ResizeBlocks(int blockCount);
 
     union {
         KFCurveKey* mPiece = nullptr;
@@ -46,5 +48,9 @@ private:
     };
     int mCapacity = 0;
 };
+
+/// Whether some copies of that many keys could be had now. Edits that could not stop halfway ask before they
+/// begin.
+bool HasMemoryToEdit(std::int64_t keyCount);
 
 } // namespace ozaplugins_200602_KFCurve

@@ -119,6 +119,9 @@ void KFCurveLayerChain::Compose(double* result, int first) const {
 }
 
 void KFCurveLayerChain::Solve(double* result, const double* target, int layerId) const {
+    // Without memory, no layer takes part.
+    if (begin() == end())
+        return;
     const Layer* const solved =
         std::find_if(begin(), end(), [layerId](const Layer& layer) { return layer.GetId() >= layerId; });
     const bool exists = solved != end() && solved->GetId() == layerId;

@@ -40,14 +40,24 @@ KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const char* name)
     const int memberCount = dataType->GetMemberCount();
     for (int i = 0; memberCount > 1 && i < memberCount; ++i) {
         const char* const memberNames[] = {"X", "Y", "Z", " "};
-        node->Add(KFCurveNodeCreate(memberNames[std::min(i, 3)], nullptr, 0, 0));
+        if (node)
+            node->AddNew(KFCurveNodeCreate(memberNames[std::min(i, 3)], nullptr, 0, 0));
     }
     return node;
 }
 
+/// Nodes that find no memory for one share one.
+KFCurveNode::NameInfo* KFCurveNode::MakeNameInfo() {
+    if (auto* info = new NameInfo)
+        return info;
+    static NameInfo shared;
+    ++shared.ReferenceCount;
+    return &shared;
+}
+
 KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType,
                          int layerId)
-    : mNameInfo(new NameInfo), mLayerId(layerId) {
+    : mNameInfo(MakeNameInfo()), mLayerId(layerId) {
     mNameInfo->Name = name;
     mNameInfo->TimeWarpName = timeWarpName;
     mNameInfo->DataType = dataType;
@@ -57,7 +67,8 @@ KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* 
 KFCurveNode::KFCurveNode(KFCurveNode* templateNode)
     : mNameInfo(templateNode->mNameInfo), mRotationOrder(templateNode->mRotationOrder) {
     ++mNameInfo->ReferenceCount;
-    GetExtras().Template = templateNode->GetLink();
+    if (MakeExtras())
+        mExtras->Template = templateNode->GetLink();
     SetFlag(eUseQuaternion, templateNode->GetUseQuaternion());
     SetCandidate(templateNode->GetCandidate());
     SetLayerType(templateNode->mLayerType, nullptr);
@@ -117,10 +128,10 @@ void KFCurveNode::Release() {
         Destroy();
 }
 
-KFCurveNode::Extras& KFCurveNode::GetExtras() {
+bool KFCurveNode::MakeExtras() {
     if (!mExtras)
         mExtras.reset(new Extras);
-    return *mExtras;
+    return mExtras != nullptr;
 }
 
 void KFCurveNode::ReleaseUnusedExtras() {
@@ -132,7 +143,10 @@ void KFCurveNode::ReleaseUnusedExtras() {
 }
 
 const KFCurveNodeLink& KFCurveNode::GetLink() {
-    KFCurveNodeLink& link = GetExtras().Self;
+    static const KFCurveNodeLink none;
+    if (!MakeExtras())
+        return none;
+    KFCurveNodeLink& link = mExtras->Self;
     if (!link.IsSet())
         link = KFCurveNodeLink(this);
     return link;
@@ -151,12 +165,12 @@ KFCurveNode* KFCurveNode::ExchangeNextLayer(KFCurveNode* layer) {
 }
 
 void KFCurveNode::ExchangeTimeWarp(KFCurveNode* timeWarp) {
-    if (timeWarp == TimeWarpGet())
+    if (timeWarp == TimeWarpGet() || !MakeExtras())
         return;
     TellOfReplacedPart(GetValuesIdOf(TimeWarpGet()), GetValuesIdOf(timeWarp));
     if (timeWarp)
         timeWarp->Retain();
-    KFCurveNode* old = std::exchange(GetExtras().TimeWarp, timeWarp);
+    KFCurveNode* old = std::exchange(mExtras->TimeWarp, timeWarp);
     ReleaseUnusedExtras();
     if (old)
         old->Release();
@@ -165,27 +179,39 @@ void KFCurveNode::ExchangeTimeWarp(KFCurveNode* timeWarp) {
 // Children.
 
 int KFCurveNode::Add(KFCurveNode* child) {
+    if (!child || !mChildren.MakeRoom())
+        return -1;
     if (!GetContainerType())
         child->SetParent(this);
-    InsertChild(GetCount(), child);
-    return GetCount() - 1;
+    return InsertChild(GetCount(), child) ? GetCount() - 1 : -1;
+}
+
+bool KFCurveNode::AddNew(KFCurveNode* child) {
+    if (Add(child) >= 0)
+        return true;
+    if (child)
+        child->Destroy();
+    return false;
 }
 
 int KFCurveNode::SortedAdd(KFCurveNode* child) {
     int index = 0;
     while (index < GetCount() && kCompareNoCase(mChildren[index]->GetName(), child->GetName()) < 0)
         ++index;
-    InsertChild(index, child);
-    return index;
+    return InsertChild(index, child) ? index : -1;
 }
 
-void KFCurveNode::InsertChild(int index, KFCurveNode* child) {
+bool KFCurveNode::InsertChild(int index, KFCurveNode* child) {
+    const bool isLister = child->mParent != this;
+    if (!mChildren.MakeRoom() || (isLister && (!child->MakeExtras() || !child->mExtras->Listers.MakeRoom())))
+        return false;
     TellOfReplacedPart(0, GetValuesIdOf(child));
-    if (child->mParent != this)
-        child->GetExtras().Listers.InsertAt(0, this);
+    if (isLister)
+        child->mExtras->Listers.InsertAt(0, this);
     const bool isLast = index == GetCount();
     mChildren.InsertAt(index, child);
     TellChannelSearch(isLast ? child : nullptr);
+    return true;
 }
 
 void KFCurveNode::RemoveChild(int index) {
@@ -281,7 +307,8 @@ KFCurveNode* KFCurveNode::FindOrCreate(const char* name, bool createCurve) {
     KFCurveNode* node = Get(Find(name));
     if (!node) {
         node = new KFCurveNode(name, name, nullptr, 0, 0);
-        Add(node);
+        if (!AddNew(node))
+            return nullptr;
     }
     if (createCurve && !node->mCurve)
         node->FCurveSet(KFCurveCreate());
@@ -322,7 +349,7 @@ void KFCurveNode::SetNameInfo(NameInfo* info) {
     if (info == mNameInfo)
         return;
     ReleaseNameInfo();
-    mNameInfo = info ? info : new NameInfo;
+    mNameInfo = info ? info : MakeNameInfo();
     if (info)
         ++info->ReferenceCount;
 }
@@ -353,14 +380,16 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* node) {
 void KFCurveNode::TemplateSet(KFCurveNode* templateNode) {
     if (templateNode != TemplateGet()) {
         SetNameInfo(templateNode->mNameInfo);
-        GetExtras().Template = templateNode->GetLink();
+        if (MakeExtras())
+            mExtras->Template = templateNode->GetLink();
     }
     for (int i = 0; i < std::min(GetCount(), templateNode->GetCount()); ++i)
         mChildren[i]->TemplateSet(templateNode->mChildren[i]);
 }
 
 void KFCurveNode::DataNodeSet(KFCurveNode* node, bool recursive) {
-    GetExtras().DataNode = node && node != this ? node->GetLink() : KFCurveNodeLink();
+    if (MakeExtras())
+        mExtras->DataNode = node && node != this ? node->GetLink() : KFCurveNodeLink();
     ReleaseUnusedExtras();
     for (int i = 0; recursive && node && i < std::min(GetCount(), node->GetCount()); ++i)
         mChildren[i]->DataNodeSet(node->mChildren[i], true);
@@ -448,22 +477,30 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool attach, bool copyCurves, bool creat
     if (!attach && layerId == -1)
         layerId = mLayerId;
     KFCurveNode* copy = attach ? new KFCurveNode(this) : CopyWithoutTree(layerId);
+    if (!copy)
+        return nullptr;
 
     if (mCurve && (copyCurves || createEmptyCurves)) {
         copy->FCurveSet(KFCurveCreate());
-        if (copyCurves)
+        if (copyCurves && copy->mCurve)
             copy->mCurve->CopyFrom(*mCurve);
     }
-    for (KFCurveNode* child : mChildren)
-        copy->Add(child->CloneTemplate(attach, copyCurves, createEmptyCurves, layerId));
+    for (KFCurveNode* child : mChildren) {
+        if (!copy->AddNew(child->CloneTemplate(attach, copyCurves, createEmptyCurves, layerId))) {
+            copy->Destroy();
+            return nullptr;
+        }
+    }
     return copy;
 }
 
 /// A node with names of its own, and the settings that all layers of a node share.
 KFCurveNode* KFCurveNode::CopyWithoutTree(int layerId) const {
     auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
-    if (IsUserLocked())
-        copy->GetExtras().UserLockCount = mExtras->UserLockCount;
+    if (!copy)
+        return nullptr;
+    if (IsUserLocked() && copy->MakeExtras())
+        copy->mExtras->UserLockCount = mExtras->UserLockCount;
     copy->mRotationOrder = mRotationOrder;
     copy->SetFlag(eUseQuaternion, GetUseQuaternion());
     copy->SetFlag(eVisible, GetVisibility());

@@ -89,6 +89,8 @@ public:
     // Children, numbered from 0.
 
     virtual int Add(KFCurveNode* child);
+    /// Adds a new node, which may be null. One that finds no memory is destroyed; the answer is false then.
+    bool AddNew(KFCurveNode* child);
     /// Adds before the first child whose name is not smaller; the new child does not learn of its parent.
     virtual int SortedAdd(KFCurveNode* child);
     /// Remove gives the child back to the caller. Neither does anything for an index without child.
@@ -526,6 +528,8 @@ private:
         std::unique_ptr<ChannelSearch> Search; ///< while channels are read into the node
     };
 
+    static NameInfo* MakeNameInfo();
+
     /// Numbers that don't exist stay numbers that don't exist.
     static std::int16_t Saturate(int number) {
         return static_cast<std::int16_t>(number < INT16_MIN   ? INT16_MIN
@@ -533,7 +537,8 @@ private:
                                                               : number);
     }
     void SetFlag(EFlag flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
-    Extras& GetExtras();
+    /// Gives the node its own; false when no memory is left.
+    bool MakeExtras();
     void ReleaseUnusedExtras();
     Notifier* GetNotifier() const { return mExtras ? mExtras->Listeners.get() : nullptr; }
     const KFCurveNodeLink& GetLink();
@@ -555,7 +560,8 @@ private:
     KFCurve* ExchangeCurve(KFCurve* curve);
     void ExchangeTimeWarp(KFCurveNode* timeWarp);
     KFCurveNode* ExchangeNextLayer(KFCurveNode* layer);
-    void InsertChild(int index, KFCurveNode* child);
+    /// False when no memory is left, and for null.
+    bool InsertChild(int index, KFCurveNode* child);
     void RemoveChild(int index);
 
     /// The value of a layer that changes nothing, for one place of the vector.

@@ -93,6 +93,8 @@ void KFCurveNode::SetTotalCandidate(KTime time, const double* values) {
         return;
     if (!mCandidate)
         mCandidate.reset(new Candidate);
+    if (!mCandidate)
+        return;
     mCandidate->State = eTotalCandidate;
     mCandidate->Time = time;
     std::copy_n(values, GetTotalCount(), mCandidate->Values);
@@ -407,7 +409,8 @@ void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const {
     // Further children have no candidate that this node could share with them, and keep theirs.
     const auto save = [](const KFCurveNode* node) {
         auto* saved = new KFCurveNodeCandidateState;
-        node->GetCandidateState(*saved);
+        if (saved)
+            node->GetCandidateState(*saved);
         return saved;
     };
     for (int i = 0; i < std::min(GetCount(), kMaxLayeredValues); ++i)

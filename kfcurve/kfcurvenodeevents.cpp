@@ -7,10 +7,13 @@ namespace ozaplugins_200602_KFCurve {
 // Changes and who hears of them.
 
 void KFCurveNode::CallbackRegister(Callback callback, void* data) {
-    std::unique_ptr<Notifier>& notifier = GetExtras().Listeners;
+    if (!MakeExtras())
+        return;
+    std::unique_ptr<Notifier>& notifier = mExtras->Listeners;
     if (!notifier)
         notifier.reset(new Notifier);
-    notifier->Registrations.Add({callback, data});
+    if (notifier)
+        notifier->Registrations.Add({callback, data});
 }
 
 void KFCurveNode::CallbackUnregister(Callback callback, void* data) {
@@ -85,7 +88,8 @@ void KFCurveNode::Deliver(bool lastFirst) {
 
 void KFCurveNode::AddUserLocks(int count) {
     for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
-        layer->GetExtras().UserLockCount += count;
+        if (layer->MakeExtras())
+            layer->mExtras->UserLockCount += count;
         layer->ReleaseUnusedExtras();
         for (KFCurveNode* child : layer->mChildren)
             child->AddUserLocks(count);

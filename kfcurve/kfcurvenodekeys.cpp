@@ -232,18 +232,26 @@ void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool moveCurves) {
 
 KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop) {
     auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, mLayerId);
+    if (!copy)
+        return nullptr;
     copy->mRotationOrder = mRotationOrder;
     copy->SetFlag(eUseQuaternion, GetUseQuaternion());
     copy->SetCandidate(GetCandidate());
     if (mCurve)
         copy->FCurveSet(mCurve->Copy(start, stop));
-    for (KFCurveNode* child : mChildren)
-        copy->Add(child->Copy(start, stop));
+    for (KFCurveNode* child : mChildren) {
+        if (!copy->AddNew(child->Copy(start, stop))) {
+            copy->Destroy();
+            return nullptr;
+        }
+    }
     return copy;
 }
 
 KFCurveNode* KFCurveNode::Copy(KTime start, KTime stop) {
     KFCurveNode* copy = SingleLayerCopy(start, stop);
+    if (!copy)
+        return nullptr;
     copy->LayerCopyFromRecursive(this);
     for (KFCurveNode *layer = copy->mNextLayer, *source = mNextLayer; layer && source;
          layer = layer->mNextLayer, source = source->mNextLayer)

@@ -10,7 +10,8 @@ void KFCurveNode::SetLayerType(int type, KFCurveNode* objectLayer) {
         return;
     if (type == KFCL_QUAT && GetCount() == 3) {
         KFCurveNode* w = KFCurveNodeCreate("W", KDataTypeNumber::DataType, 0, mLayerId);
-        Add(w);
+        if (!AddNew(w))
+            return;
         w->FCurveSet(KFCurveCreate());
         if (objectLayer)
             w->ObjectLayerSet(objectLayer);
@@ -63,14 +64,16 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool destroyOld) {
 /// A layer like this one, whose values change nothing.
 KFCurveNode* KFCurveNode::CreateNeutralLayer(int layerId) {
     KFCurveNode* layer = CloneTemplate(false, false, true, layerId);
+    if (!layer)
+        return nullptr;
     const auto makeNeutral = [this](KFCurve* curve, const KFCurve* source, int index) {
-        if (!source)
+        if (!source || !curve)
             return;
         curve->SetValue(static_cast<float>(GetNeutralValue(mLayerType, index)));
         curve->SetColor(source->GetColor());
     };
     makeNeutral(layer->mCurve, mCurve, 0);
-    for (int i = 0; i < GetCount(); ++i)
+    for (int i = 0; i < layer->GetCount(); ++i)
         makeNeutral(layer->mChildren[i]->mCurve, mChildren[i]->mCurve, i);
     return layer;
 }
@@ -79,6 +82,8 @@ KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool destroyOld) {
     if (!IsMultiLayer())
         return nullptr;
     KFCurveNode* layer = CreateNeutralLayer(layerId);
+    if (!layer)
+        return nullptr;
     KFCurveWatch watch(layer);
     LayerSet(layer, destroyOld);
     return watch.IsAlive() ? layer : nullptr;
@@ -88,6 +93,8 @@ KFCurveNode* KFCurveNode::LayerInsert(int layerId) {
     if (!IsMultiLayer())
         return nullptr;
     KFCurveNode* layer = CreateNeutralLayer(layerId);
+    if (!layer)
+        return nullptr;
     layer->ExchangeNextLayer(mNextLayer);
 
     // There is a new layer, and the chain has changed.

@@ -15,8 +15,9 @@ namespace {
 
 /// All texts that nodes bear. It stays until the process ends, since global nodes may do so too.
 KCharPtrSet& GetTexts() {
+    alignas(KCharPtrSet) static char place[sizeof(KCharPtrSet)];
     static KCharPtrSet* const texts = [] {
-        auto* set = new KCharPtrSet;
+        auto* set = new (static_cast<void*>(place)) KCharPtrSet;
         set->SetCaseSensitive(true);
         return set;
     }();
@@ -66,13 +67,19 @@ int KFCurveNodeList::Find(const KFCurveNode* node) const {
                                  : static_cast<int>(std::find(mNodes + first, mNodes + last, node) - mNodes);
 }
 
-void KFCurveNodeList::InsertAt(int index, KFCurveNode* node) {
+bool KFCurveNodeList::MakeRoom() {
     // The room is used up whenever the count is a power of two.
-    if (mCount == 0 || std::has_single_bit(static_cast<unsigned>(mCount))) {
-        const std::size_t room = std::max(2 * static_cast<std::size_t>(mCount), std::size_t(1));
-        mNodes =
-            static_cast<KFCurveNode**>(ozaplugins_200602::OzaSdkRealloc(mNodes, room * sizeof(KFCurveNode*)));
-    }
+    if (mCount != 0 && !std::has_single_bit(static_cast<unsigned>(mCount)))
+        return true;
+    const std::size_t room = std::max(2 * static_cast<std::size_t>(mCount), std::size_t(1));
+    void* nodes = ozaplugins_200602::OzaSdkReallocSmall(mNodes, room * sizeof(KFCurveNode*));
+    if (!nodes)
+        return false;
+    mNodes = static_cast<KFCurveNode**>(nodes);
+    return true;
+}
+
+void KFCurveNodeList::InsertAt(int index, KFCurveNode* node) {
     std::copy_backward(mNodes + index, mNodes + mCount, mNodes + mCount + 1);
     mNodes[index] = node;
     ++mCount;

@@ -34,6 +34,7 @@ private:
 class KFCurveNodeLink {
 public:
     KFCurveNodeLink() = default;
+    /// Not set when no memory is left.
     explicit KFCurveNodeLink(KFCurveNode* node) : mTarget(new Target{node, 1}) {}
     KFCurveNodeLink(const KFCurveNodeLink& other) : mTarget(other.mTarget) {
         if (mTarget)
@@ -88,6 +89,8 @@ public:
     /// The first index of a node, or -1. Nodes near either end are found at once.
     int Find(const KFCurveNode* node) const;
 
+    /// Comes before each insertion; false when no memory is left for it.
+    bool MakeRoom();
     void InsertAt(int index, KFCurveNode* node);
     void RemoveAt(int index);
 

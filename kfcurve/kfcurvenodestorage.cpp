@@ -115,9 +115,10 @@ KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly,
         KFCurveNode* node = parent ? parent->TakeChannel(oza->FieldReadGetReading(), name) : nullptr;
         if (!node && create && !(parent && parent->mCurve)) {
             node = new KFCurveNode(name, name, nullptr, 0, 0);
-            if (parent) {
+            if (parent && node) {
                 node->SetFlag(KFCurveNode::eTaken, true);
-                parent->Add(node);
+                if (!parent->AddNew(node))
+                    node = nullptr;
             }
         }
         if (node)
@@ -150,6 +151,10 @@ KFCurveNode* KFCurveNodeLayerCreate(KOza* oza, KFCurveNode* node, bool defaultOn
     if (!oza->FieldReadBegin("LayerChannel"))
         return nullptr;
     auto* layer = new KFCurveNode(node);
+    if (!layer) {
+        oza->FieldReadEnd();
+        return nullptr;
+    }
     layer->ObjectLayerSet(node->ObjectLayerGet());
     const bool read = layer->OzaInternalRetrieve(oza, defaultOnly, true, false);
     oza->FieldReadEnd();
@@ -165,9 +170,13 @@ KFCurveNode* KFCurveNodeLayerCreate(KOza* oza, KFCurveNode* node, bool defaultOn
 /// The child that a channel in a file belongs to, unless another channel of the same block has taken it.
 /// Files may add a remark in parentheses to its name.
 KFCurveNode* KFCurveNode::TakeChannel(unsigned reading, const char* name) {
-    std::unique_ptr<ChannelSearch>& search = GetExtras().Search;
+    if (!MakeExtras())
+        return nullptr;
+    std::unique_ptr<ChannelSearch>& search = mExtras->Search;
     if (!search || search->Reading != reading) {
         search.reset(new ChannelSearch);
+        if (!search)
+            return nullptr;
         search->Reading = reading;
         for (KFCurveNode* child : mChildren)
             child->SetFlag(eTaken, false);

@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurveplotting.h"
 
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvefidelity.h"
 #include "kfcurve/kfcurveplottedvalues.h"
@@ -7,9 +8,10 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 namespace {
 
@@ -20,6 +22,8 @@ using PlotOwner = std::unique_ptr<KFCurveNode>;
 /// The keys of all layers of a node, read in the order of time.
 class SourceKeys {
 public:
+    K_SDK_ALLOCATED
+
     explicit SourceKeys(KFCurveNode& node) {
         for (KFCurveNode* layer = &node; layer; layer = layer->LayerGet())
             for (int i = 0; i < kMaxValues; ++i)
@@ -46,7 +50,7 @@ public:
         if (!smartOptions)
             return;
         // The smart plot begins with a key, whatever the source has there.
-        mKeys = std::make_unique<SourceKeys>(node);
+        mKeys.reset(new SourceKeys(node));
         mTolerance = smartOptions->keyTimeTolerance;
         mNextKey = start;
         for (int i = 0; i < std::max(node.GetCount(), 1); ++i)
@@ -183,10 +187,10 @@ struct ExactSample {
 };
 
 /// At the keys of both plots, and between those of the dense one.
-std::vector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& sparse, KFCurveNode& dense,
-                                         KTime stop) {
+KSdkVector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& sparse, KFCurveNode& dense,
+                                        KTime stop) {
     constexpr int partsPerKey = 4;
-    std::vector<KTime> times = {stop};
+    KSdkVector<KTime> times = {stop};
     const KFCurve& keys = *GetValueCurve(dense, 0);
     for (int key = 0; key < keys.KeyGetCount() - 1; ++key) {
         const KTime start = keys.KeyGetTime(key);
@@ -200,7 +204,7 @@ std::vector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& spars
     std::ranges::sort(times);
     times.erase(std::unique(times.begin(), times.end()), times.end());
 
-    std::vector<ExactSample> samples;
+    KSdkVector<ExactSample> samples;
     for (const KTime time : times)
         samples.emplace_back(value, dense, time);
     return samples;
@@ -209,7 +213,7 @@ std::vector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& spars
 /// Brings one curve of a smart plot within the tolerance of the samples, between its keys too.
 class CurveFit {
 public:
-    CurveFit(KFCurve& curve, const std::vector<ExactSample>& samples, int value, double tolerance)
+    CurveFit(KFCurve& curve, const KSdkVector<ExactSample>& samples, int value, double tolerance)
         : mCurve(curve), mSamples(samples), mValue(value), mTolerance(tolerance) {}
 
     void Run() {
@@ -292,11 +296,11 @@ private:
     }
 
     KFCurve& mCurve;
-    const std::vector<ExactSample>& mSamples;
+    const KSdkVector<ExactSample>& mSamples;
     int mValue;
     double mTolerance;
-    std::vector<Point> mPoints;
-    std::vector<Segment> mSegments;
+    KSdkVector<Point> mPoints;
+    KSdkVector<Segment> mSegments;
     int mHint = 0;
 };
 
@@ -315,7 +319,7 @@ void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, PlottedValue& valu
 
     // These looked at some places only.
     if (options.increaseFidelity) {
-        const std::vector<ExactSample> samples = GetExactSamples(value, sparse, dense, stop);
+        const KSdkVector<ExactSample> samples = GetExactSamples(value, sparse, dense, stop);
         for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
             CurveFit(*GetValueCurve(sparse, i), samples, i, options.fidelityTolerance).Run();
     }
@@ -472,7 +476,8 @@ int KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int l
                          bool useTimeWarp, KSmartPlotOptions* options) {
     const int valueCount = GetPlottedValueCount(*node);
     if (valueCount == 0 || (source && GetPlottedValueCount(*source) != valueCount) ||
-        GetSampleCount(start, stop, period) == 0)
+        GetSampleCount(start, stop, period) == 0 ||
+        !HasMemoryToEdit(2 * std::int64_t(valueCount) * GetSampleCount(start, stop, period)))
         return 0;
     KFCurveNode* written = nullptr;
     const bool replacesSpan = flags & kPlotReplaceSpan;

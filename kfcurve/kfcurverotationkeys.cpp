@@ -14,7 +14,7 @@ namespace {
 constexpr const char* kAxisNames[] = {"X", "Y", "Z"};
 
 std::unique_ptr<KFCurveNode> CreateRotationNode(KFCurve* const* curves) {
-    auto node = std::make_unique<KFCurveNode>("R", "R", nullptr, KFCL_EULER_XYZ, 0);
+    std::unique_ptr<KFCurveNode> node(new KFCurveNode("R", "R", nullptr, KFCL_EULER_XYZ, 0));
     for (int axis = 0; axis < 3; ++axis)
         node->FindOrCreate(kAxisNames[axis], false)->FCurveSet(curves[axis]);
     return node;

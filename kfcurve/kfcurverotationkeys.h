@@ -14,6 +14,13 @@ struct KFCurveRotationCurves {
     explicit operator bool() const { return Curves[0]; }
 
     KFCurve* Curves[3] = {};
+
+    std::int64_t CountKeys() const {
+        std::int64_t count = 0;
+        for (const KFCurve* curve : Curves)
+            count += curve->KeyGetCount();
+        return count;
+    }
 };
 
 /// A rotation node, in the order XYZ, around three curves that stay their owner's.

@@ -1,10 +1,11 @@
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvekeptslopes.h"
 
-#include <vector>
-
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 /// Runs an edit on every key, or every selected key, from the last to the first.
 template <typename Edit> void KFCurve::EditKeys(bool selectedOnly, Edit edit) {
@@ -46,9 +47,11 @@ void KFCurve::KeyTangeantHide() {
 
 /// Changes how keys are described, and keeps all slopes as far as the new kind has room for them.
 template <typename Edit> void KFCurve::EditShapes(bool selectedOnly, Edit edit) {
+    if (!HasMemoryToEdit(mKeyCount))
+        return;
     KFCurveModification modification(*this);
     const KFCurveKeptSlopes slopes(*this);
-    std::vector<bool> isEdited(mKeyCount);
+    KSdkVector<bool> isEdited(mKeyCount);
     EditKeys(selectedOnly, [&, this](int index) {
         if (!edit(index))
             return;
@@ -182,6 +185,8 @@ bool KFCurve::KeyScaleTangeant(bool selectedOnly, float factor) {
 }
 
 bool KFCurve::KeyScaleValueAndTangeant(bool selectedOnly, float factor) {
+    if (!HasMemoryToEdit(mKeyCount))
+        return false;
     KFCurveModification modification(*this);
     const KFCurveKeptSlopes slopes(*this);
     if (!selectedOnly)

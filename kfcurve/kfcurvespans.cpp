@@ -1,3 +1,4 @@
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvekeptslopes.h"
@@ -6,9 +7,10 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 namespace {
 
@@ -23,7 +25,7 @@ constexpr float kSmallOffset = 1e-7f;
 // Copying.
 
 void KFCurve::CopyFrom(const KFCurve& source, bool withKeys) {
-    if (&source == this)
+    if (&source == this || (withKeys && !mKeys.HasRoomFor(source.mKeyCount)))
         return;
     KFCurveModification modification(*this);
     const bool copiesKeys = withKeys && source.mKeyCount > 0;
@@ -56,6 +58,8 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys) {
 
 KFCurve* KFCurve::Copy(KTime start, KTime stop) const {
     KFCurve* copy = KFCurveCreate();
+    if (!copy)
+        return nullptr;
     const bool isWhole = start == kMinusInfinity && stop == kPlusInfinity;
     copy->CopyFrom(*this, isWhole);
     if (!isWhole)
@@ -82,7 +86,7 @@ void KFCurve::Insert(const KFCurve* source, KTime time, float firstLeftDerivativ
 
 void KFCurve::Insert(const KFCurve* source, KTime time, const KFCurveTangeantInfo& firstLeft) {
     const int sourceCount = source->mKeyCount;
-    if (sourceCount == 0)
+    if (sourceCount == 0 || !HasMemoryToEdit(mKeyCount + sourceCount))
         return;
     KFCurveModification modification(*this);
     InitBuffers(mKeyCount + sourceCount);
@@ -247,6 +251,8 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
 void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop, float insideOffset,
                                  float afterOffset, bool mirrorInside, bool mirrorAfter, bool exactSpan,
                                  bool fillEmpty, KTime offset) {
+    if (!HasMemoryToEdit(mKeyCount + source->mKeyCount))
+        return;
     KFCurveModification modification(*this);
     SpanReplacement replacement{source, start, stop, exactSpan, fillEmpty, offset};
     if (std::fabs(insideOffset) > kSmallOffset || mirrorInside) {
@@ -271,8 +277,10 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
 
 /// Returns where the span ends in this curve.
 KTime KFCurve::ReplaceSpan(const SpanReplacement& replacement) {
-    KFCurveModification modification(*this);
     const KFCurve& source = *replacement.Source;
+    if (!HasMemoryToEdit(mKeyCount + source.mKeyCount))
+        return replacement.Stop;
+    KFCurveModification modification(*this);
     if (source.mKeyCount == 0) {
         if (replacement.FillEmpty)
             FillSpan(replacement.Start, replacement.Stop, source.mValue);
@@ -363,7 +371,7 @@ void KFCurve::GoOnAs(const KFCurve& former, int index) {
 int KFCurve::AddChangedKeys(const SpanReplacement& replacement, const SourceSpan& span) {
     // The keys behind wait aside, so that each key is moved once and not for every key added before it.
     const int place = KeyFindAtOrAfter(replacement.GetNewTime(span.FirstKey));
-    std::vector<KFCurveKey> behind;
+    KSdkVector<KFCurveKey> behind;
     behind.reserve(mKeyCount - place);
     for (int index = place; index < mKeyCount; ++index)
         behind.push_back(KeyGet(index));
@@ -374,16 +382,16 @@ int KFCurve::AddChangedKeys(const SpanReplacement& replacement, const SourceSpan
     for (int index = span.FirstKey; index < span.EndKey; ++index) {
         const KFCurveKey key = replacement.MakeKey(index, span);
         for (; next != behind.cend() && next->GetTime() < key.GetTime(); ++next)
-            AppendSlot() = *next;
+            *AppendSlot() = *next;
         const bool replaces = next != behind.cend() && next->GetTime() == key.GetTime();
         next += replaces;
         // Times that the offset moves beyond the last possible one become one time.
-        (added >= 0 && IsKeyAt(added, key.GetTime()) ? *KeyGetPtr(added) : AppendSlot()) = key;
+        *(added >= 0 && IsKeyAt(added, key.GetTime()) ? KeyGetPtr(added) : AppendSlot()) = key;
         added = mKeyCount - 1;
         CallbackAddEvent(replaces ? kCurveKeyReplaced : kCurveKeyAdded, added);
     }
     for (; next != behind.cend(); ++next)
-        AppendSlot() = *next;
+        *AppendSlot() = *next;
     return added;
 }
 

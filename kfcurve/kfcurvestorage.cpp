@@ -1,3 +1,4 @@
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurve.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "token/koza.h"
@@ -9,9 +10,10 @@
 #include <limits>
 #include <memory>
 #include <utility>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 namespace {
 
@@ -246,7 +248,7 @@ private:
         return mPrevious && mPrevious->IsCubicWith(tangeantBits);
     }
     bool IsNext(char type) const { return !mOza.IsBinary() || mOza.FieldReadGetType() == type; }
-    void KeepOnly(const std::vector<int>& kept);
+    void KeepOnly(const KSdkVector<int>& kept);
 
     void ConvertArrivals();
     void ConvertAutoKey(int index);
@@ -275,10 +277,12 @@ void KFCurve::KeyReader::ReadKeys(int keyCount) {
 
     // A key has three values at least, so a larger count is a damaged one.
     keyCount = std::min(keyCount, mOza.FieldReadGetRemain() / 3 + 1);
+    if (!HasMemoryToEdit(keyCount))
+        return;
     mCurve.InitBuffers(keyCount);
-    std::vector<int> kept;
+    KSdkVector<int> kept;
     for (int index = 0; index < keyCount && mOza.FieldReadGetRemain() > 0; ++index) {
-        KFCurveKey& key = mCurve.AppendSlot();
+        KFCurveKey& key = *mCurve.AppendSlot();
         key.Set(KTime(0), 0.0f, kCurveCubic, 0, 0.0f, 0.0f);
         if (ReadKey(key) && (kept.empty() || mCurve.KeyGetTime(kept.back()) < key.GetTime()))
             kept.push_back(index);
@@ -477,8 +481,8 @@ void KFCurve::KeyReader::ConvertControlValues(KFCurveKey& key, char letter) {
 }
 
 /// Removes all other keys at once. Those after a removed key keep the tangent that arrives at them.
-void KFCurve::KeyReader::KeepOnly(const std::vector<int>& kept) {
-    std::vector<std::pair<int, KFCurveTangeantInfo>> arrivals;
+void KFCurve::KeyReader::KeepOnly(const KSdkVector<int>& kept) {
+    KSdkVector<std::pair<int, KFCurveTangeantInfo>> arrivals;
     const auto finiteOrZero = [](float value) { return std::isfinite(value) ? value : 0.0f; };
     for (int index = 1; index < std::ssize(kept); ++index) {
         if (kept[index] - kept[index - 1] == 1)
@@ -628,7 +632,10 @@ KFCurve* KFCurveCreate(KOza* oza, KFCurve* curve, bool defaultOnly, bool color) 
         return nullptr;
     if (!curve)
         curve = KFCurveCreate();
-    curve->OzaInternalRetrieve(oza, defaultOnly, color);
+    if (curve)
+        curve->OzaInternalRetrieve(oza, defaultOnly, color);
+    else
+        oza->FieldReadEnd();
     return curve;
 }
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
-#include <vector>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -476,9 +475,13 @@ void KFCurve::UseSlopes(int index, float arriving, float leaving) {
     // All slopes are read before the first key changes, since some keys take theirs from the key before.
     KFCurveModification modification(*this);
     const int end = std::min(index + 2, mKeyCount);
-    std::vector<std::pair<float, float>> slopes;
+    struct Slopes {
+        float Arriving;
+        float Leaving;
+    };
+    KArrayTemplate<Slopes> slopes;
     for (int i = first; i < end; ++i)
-        slopes.emplace_back(KeyGetLeftDerivative(i), KeyGetRightDerivative(i));
+        slopes.Add({KeyGetLeftDerivative(i), KeyGetRightDerivative(i)});
     slopes[index - first] = {arriving, leaving};
     for (int i = first; i <= index; ++i) {
         const KFCurveKey& key = *KeyGetPtr(i);

@@ -86,7 +86,7 @@ template <typename GetKindAt>
 void ResampleAs(const KFCurve& source, KFCurve& destination, KTime start, KTime stop, KTime period,
                 bool lastKeyAtStop, GetKindAt getKindAt) {
     const int count = start < stop ? GetSampleCount(start, stop, period) : 0;
-    if (count == 0)
+    if (count == 0 || !HasMemoryToEdit(count))
         return;
     KFCurveModification modification(destination);
     destination.KeyClear();
@@ -174,9 +174,10 @@ void KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& destination, uns
                                 unsigned tangeantMode, KTime step) {
     const KeyKind wanted{interpolation, tangeantMode};
     const int count = source.KeyGetCount();
-    const bool hasSteps =
-        count > 0 && GetSampleCount(source.KeyGetTime(0), source.KeyGetTime(count - 1), step) > 0;
-
+    const int stepCount =
+        count > 0 ? GetSampleCount(source.KeyGetTime(0), source.KeyGetTime(count - 1), step) : 0;
+    if (!HasMemoryToEdit(count + stepCount))
+        return;
     KFCurveModification modification(destination);
     destination.CopyFrom(source, false);
     destination.ResizeKeyBuffer(count);
@@ -191,7 +192,7 @@ void KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& destination, uns
         AddSample(destination, source, time, wanted);
         if (CanTakeSlopes(wanted, kind))
             CopyWeights(destination, source, i);
-        if (!hasSteps || i == count - 1 || CanTakeSlopes(wanted, kind))
+        if (stepCount == 0 || i == count - 1 || CanTakeSlopes(wanted, kind))
             continue;
         for (KTime next = time + step; next < source.KeyGetTime(i + 1); next = next + step)
             AddSample(destination, source, next, wanted);
@@ -230,7 +231,7 @@ void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime sto
 
     const KTime first = onFrame ? GetFirstFrame(start, period) : start;
     const int count = first < stop ? GetSampleCount(first, stop, period) : 0;
-    if (count == 0)
+    if (count == 0 || !HasMemoryToEdit(keyCount + count))
         return;
     const std::unique_ptr<KFCurve> samples(KFCurveCreate());
     samples->ResizeKeyBuffer(count);
@@ -252,7 +253,7 @@ KTime KFCurveUtils::GetFirstFrame(KTime time, KTime period) {
 void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& insert, KFCurve& result) {
     const int baseCount = base.KeyGetCount();
     const int insertCount = insert.KeyGetCount();
-    if (baseCount == 0 && insertCount == 0)
+    if ((baseCount == 0 && insertCount == 0) || !HasMemoryToEdit(baseCount + insertCount))
         return;
     if (insertCount == 0) {
         result.CopyFrom(base);

@@ -62,6 +62,8 @@ int KPlug_RegisterClassId(KClassDefinition* definition, int classId) {
 
 int KPlug_RegisterSDKClassId(const char* name) {
     auto* runTimeClass = new RunTimeClass(name);
+    if (!runTimeClass)
+        return K_CLASS_NONE;
     runTimeClass->ClassId = KPlug_RegisterClassId(&runTimeClass->Definition, K_CLASS_ANY);
     runTimeClass->Next = gRunTimeClasses;
     gRunTimeClasses = runTimeClass;

@@ -34,29 +34,20 @@ bool IsDisplayEvaluateInfoInitialised() { return gDisplayEvaluateInfoInitialised
 // Object sets.
 
 void KObjectSet::RemoveExactClassId(int classId) {
-    KPlugWatch watch(this);
-    int index = GetSrcCount() - 1;
-    while (index >= 0) {
-        if (GetSrc(index)->GetClassId() == classId)
-            DisconnectSrcAt(index);
-        if (!watch.IsAlive())
-            return;
-        index = std::min(index, GetSrcCount()) - 1;
+    for (KPlug* member : GetSourcesFromLast<KPlug>()) {
+        if (member->GetClassId() == classId)
+            DisconnectSrc(member);
     }
 }
 
 void KObjectSet::ListObjects(KObjectList& list, int classId) {
-    for (int i = 0; i < GetSrcCount(); ++i) {
-        KObject* object = Cast(GetSrc(i));
-        if (object && (classId == K_CLASS_ANY || object->Is(classId)))
-            list.Add(HdlKObject(object));
-    }
+    for (KObject* object : GetSources<KObject>(classId))
+        list.Add(HdlKObject(object));
 }
 
 void KObjectSet::ListObjectsOfExactClassId(KObjectList& list, int classId) {
-    for (int i = 0; i < GetSrcCount(); ++i) {
-        KObject* object = Cast(GetSrc(i));
-        if (object && object->GetClassId() == classId)
+    for (KObject* object : GetSources<KObject>()) {
+        if (object->GetClassId() == classId)
             list.Add(HdlKObject(object));
     }
 }
@@ -87,8 +78,14 @@ void KEntity::Destruct() {
 
 HdlKEntity KEntityCreate(const char* name) {
     auto* entity = new KEntity;
+    if (!entity)
+        return HdlKEntity();
     entity->SetObjectFullName(name);
-    return HdlKEntity(entity);
+    const HdlKEntity handle(entity);
+    // Without memory for a handle, nobody would find it.
+    if (!handle.IsValid())
+        entity->Destroy();
+    return handle;
 }
 
 void KEntity_SetUser(const HdlKEntity& entity) { gUserEntity = entity; }
@@ -158,8 +155,7 @@ template <typename Visit> void VisitSets(KObject* root, int classId, Visit visit
         KPlugWatch watch(object);
         const auto key = reinterpret_cast<std::uintptr_t>(object);
         if (object && !seen.FindEqual(key) && visit(object) && watch.IsAlive() &&
-            object->Is(KObjectSet::ClassId)) {
-            seen.Add(key, 1);
+            object->Is(KObjectSet::ClassId) && seen.Add(key, 1)) {
             for (int i = object->GetSrcCount() - 1; i >= 0; --i) {
                 KObject* member = KObject::Cast(object->GetSrc(i));
                 if (member && (classId == K_CLASS_ANY || member->Is(classId)))
@@ -442,9 +438,8 @@ void KEntity::SetFocus(const HdlKObject& object) {
 void KEntity::SelectAll(bool select, KObject* except, std::uint32_t flags) {
     KPlugWatch watch(this);
     ObjectTransactionBegin();
-    for (int i = 0; watch.IsAlive() && i < GetSrcCount(); ++i) {
-        KObject* member = Cast(GetSrc(i));
-        if (member && member != except && !member->HasObjectFlags(flags))
+    for (KObject* member : GetSources<KObject>()) {
+        if (member != except && !member->HasObjectFlags(flags))
             member->SetSelectFlag(select ? member->GetSelectFlags() | kSelected
                                          : member->GetSelectFlags() & ~kSelected);
     }
@@ -456,15 +451,17 @@ void KEntity::RebuildSelection() {
     if (mSelection)
         return;
     mSelection = new KPlugList;
+    if (!mSelection)
+        return;
     mSelection->SetDirection(kDirectionSrc);
     mSelection->ModifyPlugFlags(kOneWay, true);
     mSelection->Construct(nullptr);
 
     // The members are asked, and may drop the selection again.
-    KPlugWatch watch(this);
-    for (int i = 0; watch.IsAlive() && mSelection && i < GetSrcCount(); ++i) {
-        KObject* member = Cast(GetSrc(i));
-        if (member && member->IsSelected())
+    for (KObject* member : GetSources<KObject>()) {
+        if (!mSelection)
+            return;
+        if (member->IsSelected())
             mSelection->ConnectSrc(member);
     }
 }
@@ -496,16 +493,8 @@ bool KEntity::CleanupIfInState(kPlugState state, KObject* object) {
 }
 
 void KEntity::CleanupIfInState(kPlugState state, int classId) {
-    KPlugWatch watch(this);
-    int index = GetSrcCount() - 1;
-    while (index >= 0) {
-        KObject* member = Cast(GetSrc(index));
-        if (member && (classId == K_CLASS_ANY || member->Is(classId)))
-            CleanupIfInState(state, member);
-        if (!watch.IsAlive())
-            return;
-        index = std::min(index, GetSrcCount()) - 1;
-    }
+    for (KObject* member : GetSourcesFromLast<KObject>(classId))
+        CleanupIfInState(state, member);
 }
 
 // Brackets.

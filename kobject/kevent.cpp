@@ -161,7 +161,7 @@ template <typename List> struct GlobalList {
     template <typename... Arguments> List* GetOrCreate(Arguments... arguments) {
         if (!Instance && MayCreate) {
             Instance = new List(arguments...);
-            MayCreate = false;
+            MayCreate = !Instance;
         }
         return Instance;
     }

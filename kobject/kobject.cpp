@@ -258,6 +258,8 @@ void KObject::DisconnectAll() {
 
 void KObject::BackupConnections() {
     AllocConnections();
+    if (!GetBackupConnections())
+        return;
     KPlug::BackupConnections(GetBackupConnections(), true);
     for (int i = 0; i < GetPropertyCount(); ++i)
         GetProperty(i)->BackupConnections(GetBackupConnections(), false);
@@ -273,7 +275,7 @@ void KObject::RestoreConnections() {
 bool KObject::Register(ICallback* callback, KEventHandler handler) {
     if (!mListeners)
         mListeners = new RegisterEntryList;
-    return mListeners->Add(callback, handler, RegisterEntryList::kAllEvents);
+    return mListeners && mListeners->Add(callback, handler, RegisterEntryList::kAllEvents);
 }
 
 bool KObject::Unregister(ICallback* callback, KEventHandler handler) {

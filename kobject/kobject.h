@@ -336,6 +336,7 @@ public:
 
     // Data that differs from evaluation to evaluation.
 
+    // Null when no memory is left.
     KEvaluationState* AllocState(int index);
     KEvaluationState* GetEvaluationState(int index);
     KEvaluationState* GetEvaluationState(KEvaluateInfo* info, KStateMember* member);
@@ -374,8 +375,17 @@ private:
     KString GetFullPrefix(NameField field);
     KString ComposeFullName(NameField prefix, NameField name);
     static void DisconnectProperty(KProperty* property);
+
+    /// What a long list of properties is searched with.
+    struct PropertyIndex;
+    bool HasPropertyIndex();
     void AddToPropertyIndex(KProperty* property);
+    /// Before the property is renamed or leaves the list.
+    void RemoveFromPropertyIndex(KProperty* property);
+    void AddRenamedToPropertyIndex(KProperty* property);
     void ForgetPropertyIndex();
+    bool IsPropertyNameTaken(const char* name, const KProperty* except);
+    KString FindFreePropertyName(const KString& name, int numberStart, int number, KProperty* except);
     template <typename Copy> void TransferPlainPropertiesFrom(KObject& source, Copy copy);
 
     KWorld* mWorld = nullptr;
@@ -399,7 +409,7 @@ private:
     int mStateDataSize = 0;
     KArrayTemplate<KProperty*> mProperties;
     /// Made when a long list is searched by name for the first time.
-    KCharPtrSet* mPropertyIndex = nullptr;
+    PropertyIndex* mPropertyIndex = nullptr;
 };
 
 /// What the look-ups of object lists return when they find nothing.

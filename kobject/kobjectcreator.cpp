@@ -4,6 +4,8 @@
 #include "kobject/kobject.h"
 #include "kobject/kpersistentclasses.h"
 
+#include <utility>
+
 namespace ozaplugins_200602_KBaselib {
 
 /// One registered kind of object.
@@ -67,7 +69,8 @@ ObjectGroup* GetOrCreateGroup(const char* path) {
     ObjectGroup* group = GetGroups().Find(path);
     if (!group) {
         group = new ObjectGroup;
-        GetGroups().Add(path, group);
+        if (group && !GetGroups().Add(path, group))
+            delete std::exchange(group, nullptr);
     }
     return group;
 }
@@ -83,11 +86,13 @@ bool AddEntry(const char* groupPath, const char* name, const char* description, 
 
     auto* entry = new KObjectEntry{KString(name),    KString(description), gCurrentDLLName, KString(iconName),
                                    HdlKObject(icon), multiplicity,         creator};
-    ObjectGroup* group = GetOrCreateGroup(path);
-    KObjectEntry* last = group->Entries.Find(name);
+    ObjectGroup* group = entry ? GetOrCreateGroup(path) : nullptr;
+    KObjectEntry* last = group ? group->Entries.Find(name) : nullptr;
     if (!last) {
-        group->Entries.Add(name, entry);
-        return true;
+        if (group && group->Entries.Add(name, entry))
+            return true;
+        delete entry;
+        return false;
     }
     while (last->Next)
         last = last->Next;

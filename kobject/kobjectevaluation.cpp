@@ -14,12 +14,14 @@ namespace {
 /// What a member's data takes beyond its own size.
 constexpr int kStateMemberPadding = 12;
 
-/// Header and zeroed data in one block.
+/// Header and zeroed data in one block; null when no memory is left.
 KEvaluationState* MakeState(int dataSize) {
     auto* state = static_cast<KEvaluationState*>(
         ozaplugins_200602::OzaSdkCalloc(1, sizeof(KEvaluationState) + static_cast<std::size_t>(dataSize)));
-    state->Stamp = -1;
-    state->Data = reinterpret_cast<char*>(state + 1);
+    if (state) {
+        state->Stamp = -1;
+        state->Data = reinterpret_cast<char*>(state + 1);
+    }
     return state;
 }
 
@@ -43,9 +45,12 @@ KEvaluationState* KObject::AllocState(int index) {
         mStates = new KArrayTemplate<KEvaluationState*>(2);
     KEvaluationState* state;
     do {
-        state = MakeState(mStateDataSize);
+        state = mStates ? MakeState(mStateDataSize) : nullptr;
+        if (!state || mStates->Add(state) < 0) {
+            ozaplugins_200602::OzaSdkFree(state);
+            return nullptr;
+        }
         EvaluationStateInit(state, nullptr);
-        mStates->Add(state);
     } while (mStates->GetCount() <= index);
     return state;
 }
@@ -59,7 +64,7 @@ KEvaluationState* KObject::GetEvaluationState(KEvaluateInfo* info, KStateMember*
         return GetEvaluationState(0);
     const KEvaluateInfo& context = info ? *info : GlobalDisplayEvaluateInfo;
     KEvaluationState* state = GetEvaluationState(context.CurrentState);
-    if (state->Stamp == context.EvaluationId)
+    if (!state || state->Stamp == context.EvaluationId)
         return state;
 
     EvaluationStateInit(state, GetEvaluationState(context.ReferenceState));
@@ -75,6 +80,11 @@ int KObject::StateMemberAdd(KStateMember* member, int size, int& out) {
 
     for (int i = 0; mStates && i < mStates->GetCount(); ++i) {
         KEvaluationState* larger = MakeState(mStateDataSize);
+        if (!larger) {
+            // They are made anew when they are asked for.
+            ClearStates();
+            break;
+        }
         std::memcpy(larger->Data, (*mStates)[i]->Data, oldSize);
         ozaplugins_200602::OzaSdkFree((*mStates)[i]);
         mStates->SetAt(i, larger);

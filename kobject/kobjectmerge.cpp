@@ -18,8 +18,7 @@ bool KObject::IsMergeableSrc(KPlug*) { return true; }
 bool KObject::CustomConflict() { return false; }
 
 bool KObject::IsMergeable() {
-    for (int i = 0; i < GetDstCount(); ++i) {
-        KPlug* destination = GetDst(i);
+    for (KPlug* destination : GetDestinations<KPlug>()) {
         KObject* object = Cast(destination->GetOwnerPlug() ? destination->GetOwnerPlug() : destination);
         if (object && !object->IsMergeableSrc(this))
             return false;

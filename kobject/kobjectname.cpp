@@ -4,6 +4,7 @@
 #include "kobject/kentity.h"
 
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -89,9 +90,14 @@ KString& KObject::ExtractUniqueChildPrefix(const KString& parentPath, const KStr
 // The fields. An empty text is kept as no string at all.
 
 void KObject::SetNameField(NameField field, const char* text) {
-    KString* previous = this->*field;
-    this->*field = text && *text ? new KString(text) : nullptr;
-    delete previous;
+    // Without memory the text stays as it is.
+    KString* copy = nullptr;
+    if (text && *text) {
+        copy = new KString(text);
+        if (!copy || !copy->IsOK())
+            return delete copy;
+    }
+    delete std::exchange(this->*field, copy);
 }
 
 const char* KObject::GetNameField(NameField field) const {
@@ -120,9 +126,11 @@ KString KObject::GetFullPrefix(NameField field) {
     const auto getKey = [](KObject* object) { return reinterpret_cast<std::uintptr_t>(object); };
     for (KObject* object = this; object && !seen.FindEqual(getKey(object));
          object = object->GetPrefixParent()) {
-        path.Add(object);
-        seen.Add(getKey(object), 1);
+        if (path.Add(object) < 0 || !seen.Add(getKey(object), 1))
+            break;
     }
+    if (path.GetCount() == 0)
+        return KString(GetNameField(field));
     KString prefix(path.RemoveLast()->GetNameField(field));
     while (path.GetCount() > 0)
         ConcatPrefixes(prefix, prefix, path.RemoveLast()->GetNameField(field));
@@ -171,10 +179,8 @@ void KObject::SetDirtyName(bool recursive) {
     const int classId = GetPrefixClassId();
     if (!recursive || classId == K_CLASS_ANY)
         return;
-    for (int i = 0; i < GetSrcCount(classId); ++i) {
-        if (KObject* child = Cast(GetSrc(i, classId)))
-            child->SetDirtyName(true);
-    }
+    for (KObject* child : GetSources<KObject>(classId))
+        child->SetDirtyName(true);
 }
 
 void KObject::RecursiveNotifyChildPrefixModification(const char* text, kPlugAction action) {
@@ -183,10 +189,8 @@ void KObject::RecursiveNotifyChildPrefixModification(const char* text, kPlugActi
     const int classId = watch.IsAlive() ? GetPrefixClassId() : K_CLASS_ANY;
     if (classId == K_CLASS_ANY)
         return;
-    for (int i = 0; watch.IsAlive() && i < GetSrcCount(classId); ++i) {
-        if (KObject* child = Cast(GetSrc(i, classId)))
-            child->RecursiveNotifyChildPrefixModification(text, action);
-    }
+    for (KObject* child : GetSources<KObject>(classId))
+        child->RecursiveNotifyChildPrefixModification(text, action);
 }
 
 // Setting names. The texts told are copies: the given one may be the object's own, and the old one is

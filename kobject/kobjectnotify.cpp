@@ -29,7 +29,9 @@ void KObject::RecordReplacement(kPlugAction action, KPlug* plug, KPlug* other, K
     if (action == kPlugReplaceOfSrcBegin || action == kPlugReplaceOfDstBegin) {
         if (!mReplacements)
             mReplacements = new KArrayTemplate<KReplaceActionInfo>(2);
-        mReplacements->Add(KReplaceActionInfo(plug, other, replacement, action == kPlugReplaceOfSrcBegin));
+        if (mReplacements)
+            mReplacements->Add(
+                KReplaceActionInfo(plug, other, replacement, action == kPlugReplaceOfSrcBegin));
         return;
     }
     if (!mReplacements || (action != kPlugReplaceOfSrcEnd && action != kPlugReplaceOfDstEnd))

@@ -1,6 +1,7 @@
 #include "kobject/kobject.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kname.h"
+#include "kbaselib/knamemap.h"
 #include "kobject/kdatatype.h"
 #include "kobject/kpropertytable.h"
 #include "kobject/kworld.h"
@@ -52,6 +53,7 @@ void DeclareProperties(KObject& owner, std::span<const KPropertyRow> rows) {
     owner.ReserveProperties(owner.GetPropertyCount() + static_cast<int>(rows.size()));
     for (const KPropertyRow& row : rows)
         row.Declare(row, owner);
+    owner.TrimOwnedRoom();
     SetInitialValues(owner, rows);
 }
 
@@ -80,31 +82,89 @@ void SetInitialValues(KObject& owner, std::span<const KPropertyRow> rows) {
 
 // The list.
 
-KProperty* KObject::FindPropertyByName(const char* name) {
-    if (GetPropertyCount() < kLongListCount) {
-        for (int i = 0; i < GetPropertyCount(); ++i) {
-            if (std::strcmp(GetProperty(i)->GetPropertyName(), name) == 0)
-                return GetProperty(i);
-        }
-        return nullptr;
-    }
+struct KObject::PropertyIndex {
+    K_SDK_ALLOCATED
 
-    if (!mPropertyIndex) {
-        mPropertyIndex = new KCharPtrSet;
-        mPropertyIndex->SetCaseSensitive(true);
-        for (int i = 0; i < GetPropertyCount(); ++i)
+    KNameMap<KProperty> ByName{true};
+    KNameNumbers Numbers{true};
+};
+
+/// Whether the list has its index, which is made when it is worth its cost; without memory it has none.
+bool KObject::HasPropertyIndex() {
+    if (!mPropertyIndex && GetPropertyCount() >= kLongListCount) {
+        mPropertyIndex = new PropertyIndex;
+        for (int i = 0; mPropertyIndex && i < GetPropertyCount(); ++i)
             AddToPropertyIndex(GetProperty(i));
     }
-    return reinterpret_cast<KProperty*>(mPropertyIndex->Get(name));
+    return mPropertyIndex != nullptr;
 }
 
 void KObject::AddToPropertyIndex(KProperty* property) {
-    mPropertyIndex->Add(property->GetPropertyName(), reinterpret_cast<std::uintptr_t>(property));
+    if (mPropertyIndex && !mPropertyIndex->ByName.Add(property->GetPropertyName(), property))
+        ForgetPropertyIndex();
+}
+
+void KObject::RemoveFromPropertyIndex(KProperty* property) {
+    if (!mPropertyIndex)
+        return;
+
+    // Among several of one name, only the first is found without a search.
+    int index;
+    const KString name(property->GetPropertyName());
+    if (mPropertyIndex->ByName.Find(name, &index) != property)
+        return ForgetPropertyIndex();
+    mPropertyIndex->ByName.RemoveAt(index);
+    mPropertyIndex->Numbers.Release(name);
+}
+
+void KObject::AddRenamedToPropertyIndex(KProperty* property) {
+    // Of several with one name, the index has to name the first in the list.
+    if (mPropertyIndex && mPropertyIndex->ByName.Find(property->GetPropertyName()))
+        ForgetPropertyIndex();
+    else
+        AddToPropertyIndex(property);
 }
 
 void KObject::ForgetPropertyIndex() {
     delete mPropertyIndex;
     mPropertyIndex = nullptr;
+}
+
+KProperty* KObject::FindPropertyByName(const char* name) {
+    if (HasPropertyIndex())
+        return mPropertyIndex->ByName.Find(name);
+    for (int i = 0; i < GetPropertyCount(); ++i) {
+        if (std::strcmp(GetProperty(i)->GetPropertyName(), name) == 0)
+            return GetProperty(i);
+    }
+    return nullptr;
+}
+
+bool KObject::IsPropertyNameTaken(const char* name, const KProperty* except) {
+    const auto isNamed = [name](const char* other) { return std::strcmp(other, name) == 0; };
+    if (HasPropertyIndex()) {
+        int index;
+        const KProperty* first = mPropertyIndex->ByName.Find(name, &index);
+        if (!first || first != except)
+            return first != nullptr;
+        const char* nextName;
+        return mPropertyIndex->ByName.GetAt(index + 1, &nextName) && isNamed(nextName);
+    }
+    for (int i = 0; i < GetPropertyCount(); ++i) {
+        if (GetProperty(i) != except && isNamed(GetProperty(i)->GetPropertyName()))
+            return true;
+    }
+    return false;
+}
+
+/// The name with the next number that no other property has behind it; see KNameNumbers.
+KString KObject::FindFreePropertyName(const KString& name, int numberStart, int number, KProperty* except) {
+    KNameNumbers ownNumbers(true);
+    KNameNumbers& numbers = HasPropertyIndex() ? mPropertyIndex->Numbers : ownNumbers;
+    if (except)
+        numbers.Release(except->GetPropertyName());
+    return numbers.FindFreeName(name, numberStart, number,
+                                [&](const char* text) { return IsPropertyNameTaken(text, except); });
 }
 
 int KObject::PropertyAddToList(KProperty* property) {
@@ -126,10 +186,16 @@ int KObject::PropertyAddToList(KProperty* property) {
             property->Destroy();
         return -1;
     }
-    mProperties.Add(property);
-    property->SetListedIn(this);
-    if (mPropertyIndex)
-        AddToPropertyIndex(property);
+
+    // Without memory it stays outside.
+    const int index = mProperties.Add(property);
+    if (index < 0)
+        return -1;
+    if (!property->SetListedIn(this)) {
+        mProperties.RemoveAt(index);
+        return -1;
+    }
+    AddToPropertyIndex(property);
     PropertyNotify(kListPropertyAdded, property, property->IsDynamic(), nullptr);
     return -1;
 }
@@ -150,11 +216,11 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
     index = mProperties.FindBefore(std::min(index + 1, GetPropertyCount()), property);
     if (index < 0)
         return false;
+    RemoveFromPropertyIndex(property);
     mProperties.RemoveAt(index);
     property->SetListedIn(nullptr);
     if (mWorld)
         mWorld->UnregisterProperty(property);
-    ForgetPropertyIndex();
     PropertyNotify(kListPropertyRemoved, property, dynamic, nullptr);
     return true;
 }
@@ -235,12 +301,12 @@ KProperty* KObject::CreatePropertyFromType(const char* name, kPropertyType type,
 
     // Names are kept without double quotes, so it is the remaining text that has to be free.
     const KString wanted = KPropertyInfo::GetFilteredName(name);
-    KString freeName = wanted;
-    for (int i = 0; KProperty* existing = FindPropertyByName(freeName); ++i) {
-        if (returnExisting)
-            return existing;
-        freeName = wanted + " " + KString(i);
-    }
+    KProperty* existing = FindPropertyByName(wanted);
+    if (existing && returnExisting)
+        return existing;
+    const KString freeName = existing ? FindFreePropertyName(wanted, wanted.GetLen(), -1, nullptr) : wanted;
+    if (!freeName.IsOK())
+        return nullptr;
 
     KProperty* property = KProperty::CreateDynamicProperty(this, freeName, type, dataType, user,
                                                            type == kPropertyReference ? referenced : nullptr);

@@ -13,7 +13,8 @@ constinit KSet* gPerClassNamePersistenceRegistry = nullptr;
 void AddToRegistry(KSet*& registry, std::uintptr_t key) {
     if (!registry)
         registry = new KSet;
-    registry->Add(key, key);
+    if (registry)
+        registry->Add(key, key);
 }
 
 void ReleaseRegistry(KSet*& registry) {

@@ -1,10 +1,12 @@
 #include "kobject/kplug.h"
 
+#include "kbaselib/ksequence.h"
 #include "kobject/kplugbackup.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -31,6 +33,118 @@ void KPlugListWatch::PlugDestroyed(const KPlug* plug) {
                      static_cast<KPlug*>(nullptr));
 }
 
+// Long rows of connections.
+
+/// The entries as a sequence, and by their plugs.
+struct KPlugRow::LongRow : Block {
+    K_SDK_ALLOCATED
+
+    struct Item : KSequencePlace {
+        K_SDK_ALLOCATED
+
+        Entry Value;
+        Item* Next;
+        Item** Link; ///< what points to this item in its bucket
+    };
+    struct Sequence : KSequence<Item> {
+        Item* GetNeighbour(Item* item, int side) const {
+            return static_cast<Item*>(KSequenceTree::GetNeighbour(item, side));
+        }
+    };
+
+    LongRow() : Block{kLongCapacity, 0, 0} {}
+    ~LongRow() {
+        Order.Clear([](Item* item) { delete item; });
+        delete Spare;
+    }
+
+    Item*& GetBucket(const KPlug* plug) {
+        const auto hash =
+            static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(plug) >> 4) * 2654435761u;
+        return Buckets[static_cast<int>(hash >> 8) & (Buckets.GetCount() - 1)];
+    }
+    void Link(Item* item) {
+        Item*& bucket = GetBucket(item->Value.Plug);
+        item->Next = bucket;
+        item->Link = &bucket;
+        if (bucket)
+            bucket->Link = &item->Next;
+        bucket = item;
+    }
+    void GrowBuckets() {
+        KArrayTemplate<Item*> larger;
+        if (larger.Resize(std::max(2 * Buckets.GetCount(), 1024)) <= Buckets.GetCount())
+            return;
+        Buckets.Swap(larger);
+        for (Item* item = Order.GetAt(0); item; item = Order.GetNext(item))
+            Link(item);
+    }
+
+    /// The item at an index. Most callers go from neighbour to neighbour.
+    Item* GetAt(int index) {
+        const int distance = LastItem ? index - LastIndex : 2;
+        if (distance == 1 || distance == -1)
+            LastItem = Order.GetNeighbour(LastItem, distance == 1);
+        else if (distance != 0)
+            LastItem = Order.GetAt(index);
+        LastIndex = index;
+        return LastItem;
+    }
+
+    Sequence Order;
+    KArrayTemplate<Item*> Buckets;
+    Item* Spare = nullptr; ///< for the next entry
+    Item* LastItem = nullptr;
+    int LastIndex = 0;
+};
+
+KPlugRow::LongRow& KPlugRow::GetLong() const { return *static_cast<LongRow*>(mBlock); }
+
+const KPlugRow::Entry& KPlugRow::GetLongAt(int index) const { return GetLong().GetAt(index)->Value; }
+
+/// Without memory, the row stays as it is.
+bool KPlugRow::MakeLong() {
+    auto* row = new LongRow;
+    if (!row)
+        return false;
+    row->GrowBuckets();
+    KPlugRow other;
+    other.mBlock = row;
+    for (int i = 0; i < GetCount(); ++i) {
+        if (row->Buckets.GetCount() == 0 || !other.MakeRoom()) {
+            delete row;
+            return false;
+        }
+        other.InsertAt(i, (*this)[i].Plug, (*this)[i].Type);
+    }
+    Clear();
+    mBlock = row;
+    return true;
+}
+
+int KPlugRow::FindOnly(const KPlug* plug) const {
+    int found = kMissing;
+    if (!IsLong()) {
+        for (int i = 0; i < GetCount(); ++i) {
+            if (GetEntries()[i].Plug != plug)
+                continue;
+            if (found != kMissing)
+                return kSeveral;
+            found = i;
+        }
+        return found;
+    }
+    const LongRow::Item* only = nullptr;
+    for (const LongRow::Item* item = GetLong().GetBucket(plug); item; item = item->Next) {
+        if (item->Value.Plug != plug)
+            continue;
+        if (only)
+            return kSeveral;
+        only = item;
+    }
+    return only ? LongRow::Sequence::GetIndex(only) : kMissing;
+}
+
 // Connection lists.
 
 void KPlugRow::MoveTo(int start) {
@@ -38,28 +152,31 @@ void KPlugRow::MoveTo(int start) {
     mBlock->Start = start;
 }
 
-/// Makes the row ready for one more entry at a position: the room is on the side where it is used up.
-void KPlugRow::MakeRoom(int index) {
+bool KPlugRow::MakeRoom() {
+    constexpr int kLongCount = 500;
     const int count = GetCount();
-    if (!mBlock || count == mBlock->Capacity) {
-        // Half as much again, so that a scene's root takes a hundred thousand children without copying them
-        // each time.
-        const int capacity = count + std::max(2, count / 2);
-        auto* block = static_cast<Block*>(ozaplugins_200602::OzaSdkMalloc(
-            sizeof(Block) + static_cast<std::size_t>(capacity) * sizeof(Entry)));
-        *block = {capacity, 0, count};
-        if (mBlock)
-            std::memcpy(static_cast<void*>(block + 1), GetEntries(), count * sizeof(Entry));
-        ozaplugins_200602::OzaSdkFree(mBlock);
-        mBlock = block;
+    if (mBlock && count < mBlock->Capacity)
+        return true;
+    if (IsLong() || (count >= kLongCount && MakeLong())) {
+        LongRow& row = GetLong();
+        if (!row.Spare)
+            row.Spare = new LongRow::Item;
+        return row.Spare != nullptr;
     }
 
-    const int room = mBlock->Capacity - count;
-    const bool atFront = index < count - index;
-    if (atFront && mBlock->Start == 0)
-        MoveTo((room + 1) / 2);
-    else if (!atFront && mBlock->Start == room)
-        MoveTo(room / 2);
+    // Half as much again, so that a scene's root takes a hundred thousand children without copying them each
+    // time.
+    const int capacity = count + std::max(2, count / 2);
+    auto* block = static_cast<Block*>(ozaplugins_200602::OzaSdkNewSmall(
+        sizeof(Block) + static_cast<std::size_t>(capacity) * sizeof(Entry)));
+    if (!block)
+        return false;
+    *block = {capacity, 0, count};
+    if (mBlock)
+        std::memcpy(static_cast<void*>(block + 1), GetEntries(), count * sizeof(Entry));
+    ozaplugins_200602::OzaSdkDelete(mBlock);
+    mBlock = block;
+    return true;
 }
 
 void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
@@ -72,10 +189,31 @@ void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
         GetEntries()[mBlock->Count++] = {plug, type};
         return;
     }
-    MakeRoom(index);
+    if (!MakeRoom())
+        return;
+    if (IsLong()) {
+        LongRow& row = GetLong();
+        LongRow::Item* item = std::exchange(row.Spare, nullptr);
+        item->Value = {plug, type};
+        row.Order.InsertAt(index, item);
+        row.LastItem = nullptr;
+        ++mBlock->Count;
+        row.Link(item);
+        if (mBlock->Count > row.Buckets.GetCount())
+            row.GrowBuckets();
+        return;
+    }
+
+    // The room may all be on the other side.
+    const int room = mBlock->Capacity - count;
+    const bool atFront = index < count - index;
+    if (atFront && mBlock->Start == 0)
+        MoveTo((room + 1) / 2);
+    else if (!atFront && mBlock->Start == room)
+        MoveTo(room / 2);
 
     // The shorter part makes way.
-    if (index < count - index) {
+    if (atFront) {
         --mBlock->Start;
         std::memmove(GetEntries(), GetEntries() + 1, index * sizeof(Entry));
     } else {
@@ -89,6 +227,18 @@ void KPlugRow::RemoveAt(int index) {
     const int count = GetCount();
     if (index < 0 || index >= count)
         return;
+    if (IsLong()) {
+        LongRow& row = GetLong();
+        LongRow::Item* item = row.GetAt(index);
+        row.LastItem = nullptr;
+        row.Order.Remove(item);
+        *item->Link = item->Next;
+        if (item->Next)
+            item->Next->Link = item->Link;
+        delete item;
+        --mBlock->Count;
+        return;
+    }
     if (index == count - 1) {
         --mBlock->Count;
         return;
@@ -103,7 +253,10 @@ void KPlugRow::RemoveAt(int index) {
 }
 
 void KPlugRow::Clear() {
-    ozaplugins_200602::OzaSdkFree(mBlock);
+    if (IsLong())
+        delete &GetLong();
+    else
+        ozaplugins_200602::OzaSdkDelete(mBlock);
     mBlock = nullptr;
 }
 
@@ -116,10 +269,12 @@ void KConnectionList::Clear() {
 
 constinit KPlug::Extras KPlug::kNoExtras;
 
-KPlug::Extras& KPlug::ChangeExtras() {
-    if (!HasExtras())
-        mExtras = new Extras;
-    return *mExtras;
+bool KPlug::MakeExtras() {
+    if (!HasExtras()) {
+        if (auto* extras = new Extras)
+            mExtras = extras;
+    }
+    return HasExtras();
 }
 
 KPlug::KPlug() { ++smLivePlugCount; }
@@ -210,12 +365,13 @@ KHdlEntry* KPlug::GetPlugHdl() {
         return nullptr;
     if (mExtras->HandleEntry && mExtras->HandleEntry->IsOf(this))
         return mExtras->HandleEntry;
+    if (!MakeExtras())
+        return nullptr;
 
     do {
         smLastPlugIdentifier = static_cast<int>(static_cast<unsigned>(smLastPlugIdentifier) + 1);
     } while (smLastPlugIdentifier == 0 || smLastPlugIdentifier == KHdlEntry::kDeadIdentifier);
-    return ChangeExtras().HandleEntry =
-               HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
+    return mExtras->HandleEntry = HdlKPlug::Global_ObjectHdlManager->AllocateHdl(this, smLastPlugIdentifier);
 }
 
 // Class identity.
@@ -231,7 +387,8 @@ const char* KPlug::GetClassGroupName() const { return ClassGroupName; }
 
 KPlug* KPlug::SubPlugInstanciate(KPlugFilter*) {
     auto* subPlug = new KPlug;
-    subPlug->Construct(nullptr);
+    if (subPlug)
+        subPlug->Construct(nullptr);
     return subPlug;
 }
 
@@ -260,26 +417,32 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     if (owner == mOwner)
         return false;
 
+    // What the change needs is made first, so that it happens as a whole or not at all.
+    const bool isListedByNew = owner && mExtras->ListedIn == owner;
+    if ((HasPlugFlags(kListedByOwner) && !MakeExtras()) ||
+        (owner && !isListedByNew && !owner->MakeRoomForOwned()))
+        return false;
+
     if (mOwner) {
         if (HasPlugFlags(kSubPlug))
             mOwner->SubPlugRemove(this);
         if (HasPlugFlags(kListedByOwner)) {
             // The former owner still lists it.
             ModifyPlugFlags(kListedByOwner, false);
-            ChangeExtras().ListedIn = mOwner;
+            mExtras->ListedIn = mOwner;
         } else {
-            KPlugRow& owned = mOwner->ChangeExtras().Owned;
+            KPlugRow& owned = mOwner->mExtras->Owned;
             owned.RemoveAt(owned.FindLast(this));
         }
     }
 
     mOwner = owner;
     if (owner) {
-        if (mExtras->ListedIn == owner) {
+        if (isListedByNew) {
             ModifyPlugFlags(kListedByOwner, true);
-            ChangeExtras().ListedIn = nullptr;
+            mExtras->ListedIn = nullptr;
         } else {
-            owner->ChangeExtras().Owned.Add(this);
+            owner->mExtras->Owned.Add(this);
         }
         if (HasPlugFlags(kSubPlug))
             owner->SubPlugAdd(this);
@@ -287,21 +450,27 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     return true;
 }
 
-void KPlug::SetListedIn(KPlug* object) {
+bool KPlug::SetListedIn(KPlug* object) {
     if (HasPlugFlags(kListedByOwner)) {
         ModifyPlugFlags(kListedByOwner, false);
-        mOwner->ChangeExtras().Owned.Add(this);
+        if (mOwner->MakeRoomForOwned())
+            mOwner->mExtras->Owned.Add(this);
+        else
+            mOwner = nullptr;
     } else if (mExtras->ListedIn) {
-        ChangeExtras().ListedIn = nullptr;
+        mExtras->ListedIn = nullptr;
     }
 
     if (object && object == mOwner) {
-        KPlugRow& owned = mOwner->ChangeExtras().Owned;
+        KPlugRow& owned = mOwner->mExtras->Owned;
         owned.RemoveAt(owned.FindLast(this));
         ModifyPlugFlags(kListedByOwner, true);
     } else if (object) {
-        ChangeExtras().ListedIn = object;
+        if (!MakeExtras())
+            return false;
+        mExtras->ListedIn = object;
     }
+    return true;
 }
 
 bool KPlug::ConnectOwnedPlug(KPlug* plug) {
@@ -310,7 +479,7 @@ bool KPlug::ConnectOwnedPlug(KPlug* plug) {
     if (plug->mOwner)
         plug->mOwner->DisconnectOwnedPlug(plug);
     plug->SetOwnerPlug(this);
-    return true;
+    return plug->mOwner == this;
 }
 
 bool KPlug::DisconnectOwnedPlug(KPlug* plug) {
@@ -363,10 +532,14 @@ struct KPlug::ExternalHandler {
 
 void KPlug::RegisterExternalPlugNotify(KPlug* target, PlugDataHandler data, PlugStateHandler state,
                                        PlugConnectionHandler connection) {
-    auto*& handlers = ChangeExtras().ExternalHandlers;
+    if (!MakeExtras())
+        return;
+    auto*& handlers = mExtras->ExternalHandlers;
     if (!handlers)
         handlers = new KArrayTemplate<ExternalHandler*>;
-    handlers->Add(new ExternalHandler{target, data, state, connection, true});
+    auto* handler = handlers ? new ExternalHandler{target, data, state, connection, true} : nullptr;
+    if (handler && handlers->Add(handler) < 0)
+        delete handler;
 }
 
 void KPlug::UnregisterExternalPlugNotify(KPlug* target) {

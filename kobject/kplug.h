@@ -68,6 +68,8 @@ enum kConnectionSide : int {
 };
 
 /// Plugs in order, each with the type of its connection; cheap to change at both ends.
+///
+/// A long row, such as the children of a scene's root, finds a plug at once and is cheap to change anywhere.
 class KPlugRow {
 public:
     struct Entry {
@@ -76,9 +78,13 @@ public:
     };
 
     int GetCount() const { return mBlock ? mBlock->Count : 0; }
-    const Entry& operator[](int index) const { return GetEntries()[index]; }
+    const Entry& operator[](int index) const { return IsLong() ? GetLongAt(index) : GetEntries()[index]; }
+    bool IsLong() const { return mBlock && mBlock->Capacity == kLongCapacity; }
 
-    /// An index outside the row changes nothing; the count itself appends.
+    /// Makes sure that the next entry finds room; false when no memory is left.
+    bool MakeRoom();
+
+    /// The count itself appends. Nothing changes for an index outside the row, nor when no memory is left.
     void InsertAt(int index, KPlug* plug, kConnectionType type);
     void Add(KPlug* plug) { InsertAt(GetCount(), plug, kConnectionDefault); }
     void RemoveAt(int index);
@@ -91,6 +97,11 @@ public:
         return count;
     }
 
+    /// Where the plug stands, when the row has it exactly once; kMissing or kSeveral when not.
+    int FindOnly(const KPlug* plug) const;
+    static constexpr int kMissing = -1;
+    static constexpr int kSeveral = -2;
+
     /// The last position of an entry for which the function answers true, or -1.
     template <typename IsWanted> int FindLastWhere(IsWanted isWanted) const {
         int index = GetCount() - 1;
@@ -99,6 +110,8 @@ public:
         return index;
     }
     int FindLast(const KPlug* plug) const {
+        if (const int only = IsLong() ? FindOnly(plug) : kSeveral; only != kSeveral)
+            return only;
         return FindLastWhere([plug](const Entry& entry) { return entry.Plug == plug; });
     }
 
@@ -120,10 +133,16 @@ private:
         int Start;
         int Count;
     };
+    /// What stands there instead, when the row is long.
+    struct LongRow;
+    static constexpr int kLongCapacity = -1;
+
     Entry* GetStorage() const { return reinterpret_cast<Entry*>(mBlock + 1); }
     Entry* GetEntries() const { return GetStorage() + mBlock->Start; }
-    void MakeRoom(int index);
     void MoveTo(int start);
+    LongRow& GetLong() const;
+    const Entry& GetLongAt(int index) const;
+    bool MakeLong();
 
     Block* mBlock = nullptr;
 };
@@ -138,6 +157,9 @@ public:
 
     /// The last position of the plug on that side, or -1.
     int Find(kConnectionSide side, const KPlug* plug) const { return mRows[side].FindLast(plug); }
+
+    /// Makes sure that the next entry of a side finds room; false when no memory is left.
+    bool MakeRoom(kConnectionSide side) { return mRows[side].MakeRoom(); }
 
     /// An index outside the list changes nothing; the count itself appends.
     void InsertAt(kConnectionSide side, int index, KPlug* plug, kConnectionType type) {
@@ -344,10 +366,10 @@ public:
     int GetDstCount() const { return GetConnections().GetCount(kDstSide); }
     KPlug* GetSrc(int index) const { return GetConnections().GetPlug(kSrcSide, index); }
     KPlug* GetDst(int index) const { return GetConnections().GetPlug(kDstSide, index); }
-    int GetSrcCount(int classId) { return OfClass(classId)->GetSrcCount(); }
-    int GetDstCount(int classId) { return OfClass(classId)->GetDstCount(); }
-    KPlug* GetSrc(int index, int classId) { return OfClass(classId)->GetSrc(index); }
-    KPlug* GetDst(int index, int classId) { return OfClass(classId)->GetDst(index); }
+    int GetSrcCount(int classId) { return GetCount(kSrcSide, classId); }
+    int GetDstCount(int classId) { return GetCount(kDstSide, classId); }
+    KPlug* GetSrc(int index, int classId) { return GetAt(kSrcSide, index, classId); }
+    KPlug* GetDst(int index, int classId) { return GetAt(kDstSide, index, classId); }
 
     /// Walks over the connections of a class T, and of one more class when it is named, while they change:
     ///     for (KObject* child : node->GetSources<KObject>())
@@ -372,11 +394,13 @@ public:
     int FindDstIndexFromOwnerPlugIndex(KPlug* owner, int ownerIndex);
 
     // Sub-plugs: views that hold only the connections of one class.
+    // One that finds no memory for all of them is not added.
     void SubPlugAdd(KPlug* subPlug);
     void SubPlugRemove(KPlug* subPlug);
     KPlug* SubPlugFind(KPlugFilter* filter);
+    /// Null when no memory is left.
     KPlug* SubPlugGetOrCreate(KPlugFilter* filter);
-    void SubPlugFill(KPlug* subPlug);
+    bool SubPlugFill(KPlug* subPlug);
     void SubPlugRemoveAll();
     void InternalClear();
     void SetFilter(KPlugFilter* filter, kType type);
@@ -386,9 +410,18 @@ public:
 
     KPlug* GetOwnerPlug() const { return mOwner; }
 
+    /// Gives back the room for owned plugs that all went into a list of properties.
+    void TrimOwnedRoom() {
+        if (HasExtras() && mExtras->Owned.GetCount() == 0)
+            mExtras->Owned.Clear();
+    }
+
     /// A number that the plug's owner keeps with it; 0 at first.
     std::uint32_t GetTag() const { return mExtras->Tag; }
-    void SetTag(std::uint32_t tag) { ChangeExtras().Tag = tag; }
+    void SetTag(std::uint32_t tag) {
+        if (tag != GetTag() && MakeExtras())
+            mExtras->Tag = tag;
+    }
 
     bool HasPlugFlags(std::uint32_t flags) const { return (mFlags & flags) != 0; }
     void ModifyPlugFlags(std::uint32_t flags, bool on) { mFlags = on ? mFlags | flags : mFlags & ~flags; }
@@ -436,12 +469,10 @@ protected:
         }
     }
 
-    /// Holds back the clean-up of one plug while connections of it are cut in a row.
+    /// Holds back the clean-up of one plug, which has connections, while they are cut in a row.
     class CleanUpDelay {
     public:
-        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) {
-            ++plug->ChangeExtras().CleanUpDelays;
-        }
+        explicit CleanUpDelay(KPlug* plug) : mPlug(plug), mWatch(plug) { ++plug->mExtras->CleanUpDelays; }
         ~CleanUpDelay();
         bool IsPlugAlive() const { return mWatch.IsAlive(); }
 
@@ -459,7 +490,8 @@ protected:
 
     /// The object whose list of properties the plug stands in, whoever owns it.
     KPlug* GetListedIn() const { return HasPlugFlags(kListedByOwner) ? mOwner : mExtras->ListedIn; }
-    void SetListedIn(KPlug* object);
+    /// False when no memory is left to note it. A plug that leaves the list then loses its owner, too.
+    bool SetListedIn(KPlug* object);
 
 private:
     struct ExternalHandler;
@@ -487,9 +519,14 @@ private:
         std::uint8_t HandlerCalls = 0;
         bool CleanUpPending = false;
     };
-    Extras& ChangeExtras();
+    /// Gives the plug its own; false when no memory is left.
+    bool MakeExtras();
     const KConnectionList& GetConnections() const { return mExtras->Connections; }
-    KConnectionList& ChangeConnections() { return ChangeExtras().Connections; }
+
+    // The first of these comes before every entry that is added.
+    bool MakeRoom(kConnectionSide side) { return MakeExtras() && mExtras->Connections.MakeRoom(side); }
+    KConnectionList& ChangeConnections() { return mExtras->Connections; }
+    bool MakeRoomForOwned() { return MakeExtras() && mExtras->Owned.MakeRoom(); }
 
     /// A position that a change is asked for, and what stands there: handlers may move it before the change.
     struct Place {
@@ -527,6 +564,7 @@ private:
     Place GetPlace(kConnectionSide side, int index) const;
     int FindPlace(kConnectionSide side, const Place& place) const;
     ViewPlace FindInView(kConnectionSide side, const KPlug* owner, int ownerIndex) const;
+    int FindShown(kConnectionSide side, const KPlug* owner, int ownerIndex) const;
     int FindInOwner(kConnectionSide side, int index) const;
 
     // Connecting.
@@ -555,6 +593,8 @@ private:
     bool InternalMoveSrcBefore(int from, int before);
     void MoveEntry(int from, int to);
     KPlug* OfClass(int classId);
+    int GetCount(kConnectionSide side, int classId);
+    KPlug* GetAt(kConnectionSide side, int index, int classId);
     int GetSubPlugCount() const { return mExtras->SubPlugs ? mExtras->SubPlugs->GetCount() : 0; }
     KPlug* GetSubPlug(int index) const { return (*mExtras->SubPlugs)[index]; }
     bool HasSubPlug(KPlug* subPlug) const {

@@ -3,6 +3,7 @@
 #include "kobject/kobject.h"
 #include "kobject/kpropertylist.h"
 
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <utility>
@@ -51,7 +52,8 @@ void KConnectionListExt::InsertAt(kConnectionSide side, int index, KPlug* plug, 
         return;
     KConnectionExt record;
     record.Init(plug, type, secondPlug, property);
-    mRecords[side].InsertAt(index, record);
+    if (mRecords[side].InsertAt(index, record) < 0)
+        record.Release();
 }
 
 void KConnectionListExt::RemoveAt(kConnectionSide side, int index) {
@@ -68,16 +70,14 @@ void KConnectionListExt::Clear() {
 }
 
 void KConnectionListExt::Swap(KConnectionListExt& other) {
-    for (const kConnectionSide side : {kSrcSide, kDstSide}) {
-        const KArrayTemplate<KConnectionExt> records = mRecords[side];
-        mRecords[side] = other.mRecords[side];
-        other.mRecords[side] = records;
-    }
+    for (const kConnectionSide side : {kSrcSide, kDstSide})
+        mRecords[side].Swap(other.mRecords[side]);
 }
 
 void KPlug::AllocConnections() {
     FreeConnections();
-    ChangeExtras().Backup = new KConnectionListExt;
+    if (MakeExtras())
+        mExtras->Backup = new KConnectionListExt;
 }
 
 void KPlug::FreeConnections() {
@@ -114,7 +114,12 @@ void KPlug::RestoreConnections(KConnectionListExt* list) {
 
     for (const kConnectionSide side : {kSrcSide, kDstSide}) {
         // A connection may be on record at both ends, or never have gone: only what is missing is made.
-        std::map<std::pair<KPlug*, KPlug*>, int> wanted;
+        using Pair = std::pair<KPlug*, KPlug*>;
+        std::map<Pair, int, std::less<Pair>, ozaplugins_200602::KSdkAllocator<std::pair<const Pair, int>>>
+            wanted;
+        const auto countWanted = [&wanted](const Pair& pair) {
+            return ozaplugins_200602::kWithoutMemory(0, [&] { return ++wanted[pair]; });
+        };
         for (int i = 0; watch.IsAlive() && i < records.GetCount(side); ++i) {
             const KConnectionExt& record = records.Get(side, i);
             KPlug* source = record.Plug.GetPlug();
@@ -127,7 +132,7 @@ void KPlug::RestoreConnections(KConnectionListExt* list) {
                 std::swap(source, destination);
             }
             if (source && destination &&
-                ++wanted[{source, destination}] >
+                countWanted({source, destination}) >
                     CountConnections(GetConnectedPlug(source), GetConnectedPlug(destination)))
                 ConnectPlug(source, destination, record.Type);
         }

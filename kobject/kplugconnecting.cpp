@@ -47,6 +47,8 @@ int KPlug::FindConnection(kConnectionSide side, const KPlug* other) const {
     if (!other || row.GetCount() <= kShortRow)
         return row.FindLast(other);
 
+    if (row.IsLong())
+        return row.FindLast(other);
     const KPlug* self = GetConnectedPlug(this);
     const int count = side == kSrcSide ? CountConnections(other, self) : CountConnections(self, other);
     if (count != 1)
@@ -62,6 +64,8 @@ int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
     const KPlugRow& otherRow = entry.Plug->GetConnections().GetRow(side != kSrcSide ? kSrcSide
                                                                    : oneWay         ? kOneWayDstSide
                                                                                     : kDstSide);
+    if (const int only = otherRow.IsLong() ? otherRow.FindOnly(this) : KPlugRow::kSeveral; only >= 0)
+        return only;
     const auto isSameHere = [&](const KPlugRow::Entry& candidate) {
         return candidate.Plug == entry.Plug && (candidate.Type & kConnectionOneWay) == oneWay;
     };
@@ -80,6 +84,16 @@ int KPlug::FindAtOtherEnd(kConnectionSide side, int index) const {
     if (count == 1)
         return FindOnlyWhere(otherRow, isSameThere);
 
+    // The place among the others of the pair, counted from the end that is nearer.
+    if (index < row.GetCount() - index) {
+        int earlierOnes = 0;
+        for (int i = 0; i < index; ++i)
+            earlierOnes += isSameHere(row[i]);
+        int otherIndex = 0;
+        while (!isSameThere(otherRow[otherIndex]) || earlierOnes-- > 0)
+            ++otherIndex;
+        return otherIndex;
+    }
     int laterOnes = 0;
     for (int i = index + 1; i < row.GetCount(); ++i)
         laterOnes += isSameHere(row[i]);
@@ -124,10 +138,21 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
     const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
     const int count = row.GetCount();
     const KPlug* entry = owner->GetEntryAt(side, ownerIndex);
+    if (!entry)
+        return {count, false};
 
     // Most views show everything that their owner has: a parent's view of its children.
-    if (entry && count == ownerRow.GetCount() && row[ownerIndex].Plug == entry)
+    if (count == ownerRow.GetCount() && row[ownerIndex].Plug == entry)
         return {ownerIndex, true};
+    if (ownerRow.IsLong()) {
+        // The place of the entry, or the one behind what the view shows before it.
+        int index = ownerIndex;
+        int found = row.FindOnly(entry);
+        while (found == KPlugRow::kMissing && index > 0)
+            found = row.FindOnly(ownerRow[--index].Plug);
+        if (found != KPlugRow::kSeveral)
+            return {index == ownerIndex ? std::max(found, 0) : found + 1, index == ownerIndex && found >= 0};
+    }
     if (ownerIndex < ownerRow.GetCount() - ownerIndex) {
         int before = 0;
         for (int i = 0; i < ownerIndex && before < count; ++i)
@@ -141,13 +166,27 @@ KPlug::ViewPlace KPlug::FindInView(kConnectionSide side, const KPlug* owner, int
     return {count - behind - isShown, isShown};
 }
 
+/// Where this view has an entry of its owner, or -1.
+int KPlug::FindShown(kConnectionSide side, const KPlug* owner, int ownerIndex) const {
+    const KPlugRow& ownerRow = owner->GetConnections().GetRow(side);
+    if (ownerRow.IsLong()) {
+        const int only = GetConnections().GetRow(side).FindOnly(ownerRow[ownerIndex].Plug);
+        if (only != KPlugRow::kSeveral)
+            return only;
+    }
+    const ViewPlace place = FindInView(side, owner, ownerIndex);
+    return place.IsShown ? place.Index : -1;
+}
+
 /// The other way round, for a position of this view.
 int KPlug::FindInOwner(kConnectionSide side, int index) const {
     const KPlugRow& row = GetConnections().GetRow(side);
     const KPlugRow& ownerRow = mOwner->GetConnections().GetRow(side);
     if (row.GetCount() == ownerRow.GetCount())
         return index;
-    int ownerIndex;
+    int ownerIndex = ownerRow.IsLong() ? ownerRow.FindOnly(row[index].Plug) : KPlugRow::kSeveral;
+    if (ownerIndex >= 0)
+        return ownerIndex;
     if (index < row.GetCount() - index) {
         ownerIndex = -1;
         for (int i = 0; i <= index; ++i) {
@@ -184,9 +223,16 @@ public:
     void FindForConnecting() {
         for (int i = 0; mWatch.IsAlive() && i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            if (subPlug->Request(mSide, mOther, kConnectionDefault))
-                mChanges.Add({subPlug, -1});
+            if (subPlug->Request(mSide, mOther, kConnectionDefault) && mChanges.Add({subPlug, -1}) < 0)
+                mIsComplete = false;
         }
+    }
+
+    /// Whether all of them can take the connection; false when no memory is left.
+    bool MakeRoom() {
+        for (const Change& change : mChanges)
+            mIsComplete = mIsComplete && (!IsThere(change.SubPlug) || change.SubPlug->MakeRoom(mSide));
+        return mIsComplete;
     }
 
     /// Those whose class fits, and those that have the connection at a position of the plug whatever they
@@ -194,7 +240,7 @@ public:
     void FindForDisconnecting(int plugIndex) {
         for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            if (subPlug->Accepts(mSide, mOther) || subPlug->FindInView(mSide, mPlug, plugIndex).IsShown)
+            if (subPlug->Accepts(mSide, mOther) || subPlug->FindShown(mSide, mPlug, plugIndex) >= 0)
                 mChanges.Add({subPlug, -1});
         }
     }
@@ -204,10 +250,10 @@ public:
     void FindForMoving(int from, int before) {
         for (int i = 0; i < mPlug->GetSubPlugCount(); ++i) {
             KPlug* subPlug = mPlug->GetSubPlug(i);
-            const ViewPlace place = subPlug->FindInView(mSide, mPlug, from);
-            const int target = subPlug->FindInView(mSide, mPlug, before).Index;
-            if (place.IsShown && target != place.Index && target != place.Index + 1)
-                mChanges.Add({subPlug, place.Index});
+            const int index = subPlug->FindShown(mSide, mPlug, from);
+            const int target = index >= 0 ? subPlug->FindInView(mSide, mPlug, before).Index : index;
+            if (target != index && target != index + 1)
+                mChanges.Add({subPlug, index});
         }
     }
 
@@ -234,12 +280,8 @@ public:
     void Locate(int plugIndex) {
         for (int i = mChanges.GetCount() - 1; i >= 0; --i) {
             Change& change = mChanges[i];
-            const ViewPlace place = IsThere(change.SubPlug)
-                                        ? change.SubPlug->FindInView(mSide, mPlug, plugIndex)
-                                        : ViewPlace{-1, false};
-            if (place.IsShown)
-                change.Index = place.Index;
-            else
+            change.Index = IsThere(change.SubPlug) ? change.SubPlug->FindShown(mSide, mPlug, plugIndex) : -1;
+            if (change.Index < 0)
                 mChanges.RemoveAt(i);
         }
     }
@@ -260,6 +302,7 @@ private:
     kConnectionType mType;
     KPlugWatch mWatch;
     KArrayTemplate<Change> mChanges;
+    bool mIsComplete = true;
 };
 
 // Asking.
@@ -344,7 +387,8 @@ bool KPlug::RequestConnection(KPlug*& source, KPlug*& destination, kConnectionTy
     }
 }
 
-/// Connects without asking; false when a handler that heard of it has ended one of the two.
+/// Connects without asking; false when a handler that heard of it has ended one of the two, or when no memory
+/// is left.
 bool KPlug::MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* destination,
                            const Place& destinationPlace, kConnectionType type) {
     const bool twoWay = !(type & kConnectionOneWay);
@@ -366,8 +410,12 @@ bool KPlug::MakeConnection(KPlug* source, const Place& sourcePlace, KPlug* desti
         destination->HasPlugFlags(kDestructed | kSubPlug))
         return false;
 
-    // Enter it everywhere. The positions are looked up last, since a handler may have changed the lists.
+    // Enter it everywhere or nowhere. The positions are looked up last, since a handler may have changed the
+    // lists.
     const kConnectionSide sourceSide = twoWay ? kDstSide : kOneWayDstSide;
+    if (!destination->MakeRoom(kSrcSide) || !source->MakeRoom(sourceSide) ||
+        !destinationSubPlugs.MakeRoom() || !sourceSubPlugs.MakeRoom())
+        return false;
     const int destinationIndex = destination->FindPlace(kSrcSide, destinationPlace);
     const int sourceIndex = source->FindPlace(sourceSide, twoWay ? sourcePlace : Place());
     destinationSubPlugs.Insert(destinationIndex);
@@ -489,9 +537,9 @@ void KPlug::RemoveConnection(const Connection& connection) {
 
 void KPlug::RemoveEntry(kConnectionSide side, int index) {
     for (int i = 0; side != kOneWayDstSide && i < GetSubPlugCount(); ++i) {
-        const ViewPlace place = GetSubPlug(i)->FindInView(side, this, index);
-        if (place.IsShown)
-            GetSubPlug(i)->ChangeConnections().RemoveAt(side, place.Index);
+        const int shown = GetSubPlug(i)->FindShown(side, this, index);
+        if (shown >= 0)
+            GetSubPlug(i)->ChangeConnections().RemoveAt(side, shown);
     }
     ChangeConnections().RemoveAt(side, index);
 }
@@ -669,15 +717,16 @@ bool KPlug::InternalMoveSrcBefore(int from, int before) {
 /// Moves a source within the list and within all views that show it.
 void KPlug::MoveEntry(int from, int to) {
     const KPlugRow::Entry entry = GetConnections().GetRow(kSrcSide)[from];
-    KArrayTemplate<KPlug*> views;
     for (int i = 0; i < GetSubPlugCount(); ++i) {
-        if (GetSubPlug(i)->FindInView(kSrcSide, this, from).IsShown)
-            views.Add(GetSubPlug(i));
+        KPlug* view = GetSubPlug(i);
+        const int shown = view->FindShown(kSrcSide, this, from);
+        if (shown < 0)
+            continue;
+        const int before = view->FindInView(kSrcSide, this, to > from ? to + 1 : to).Index;
+        view->ChangeConnections().RemoveSrcAt(shown);
+        view->ChangeConnections().InsertSrcAt(before > shown ? before - 1 : before, entry.Plug, entry.Type);
     }
-    RemoveEntry(kSrcSide, from);
-    for (KPlug* view : views)
-        view->ChangeConnections().InsertSrcAt(view->FindInView(kSrcSide, this, to).Index, entry.Plug,
-                                              entry.Type);
+    ChangeConnections().RemoveSrcAt(from);
     ChangeConnections().InsertSrcAt(to, entry.Plug, entry.Type);
 }
 
@@ -693,11 +742,13 @@ bool KPlug::SwapSrc(int first, int second) {
 // Keeping sub-plugs.
 
 void KPlug::SubPlugAdd(KPlug* subPlug) {
-    auto*& subPlugs = ChangeExtras().SubPlugs;
+    if (!MakeExtras())
+        return;
+    auto*& subPlugs = mExtras->SubPlugs;
     if (!subPlugs)
         subPlugs = new KArrayTemplate<KPlug*>(4);
-    subPlugs->Add(subPlug);
-    SubPlugFill(subPlug);
+    if (subPlugs && subPlugs->Add(subPlug) >= 0 && !SubPlugFill(subPlug))
+        SubPlugRemove(subPlug);
 }
 
 void KPlug::SubPlugRemove(KPlug* subPlug) {
@@ -706,15 +757,19 @@ void KPlug::SubPlugRemove(KPlug* subPlug) {
         subPlug->ChangeConnections().Clear();
 }
 
-void KPlug::SubPlugFill(KPlug* subPlug) {
+bool KPlug::SubPlugFill(KPlug* subPlug) {
     for (const kConnectionSide side : {kSrcSide, kDstSide}) {
         for (int i = 0; i < GetConnections().GetCount(side); ++i) {
             KPlug* plug = GetConnections().GetPlug(side, i);
-            if (subPlug->Accepts(side, plug))
-                subPlug->ChangeConnections().InsertAt(side, subPlug->GetConnections().GetCount(side), plug,
-                                                      GetConnections().GetType(side, i));
+            if (!subPlug->Accepts(side, plug))
+                continue;
+            if (!subPlug->MakeRoom(side))
+                return false;
+            subPlug->ChangeConnections().InsertAt(side, subPlug->GetConnections().GetCount(side), plug,
+                                                  GetConnections().GetType(side, i));
         }
     }
+    return true;
 }
 
 KPlug* KPlug::SubPlugFind(KPlugFilter* filter) {
@@ -735,14 +790,21 @@ KPlug* KPlug::SubPlugGetOrCreate(KPlugFilter* filter) {
         return subPlug;
 
     KPlug* subPlug = SubPlugInstanciate(filter);
-    ConnectOwnedPlug(subPlug);
-    subPlug->ChangeExtras().Filter = filter;
-    if (!subPlug->HasPlugFlags(kSubPlug)) {
-        subPlug->ModifyPlugFlags(kSubPlug, true);
-        SubPlugAdd(subPlug);
+    if (!subPlug)
+        return nullptr;
+    if (subPlug->MakeExtras() && ConnectOwnedPlug(subPlug)) {
+        subPlug->mExtras->Filter = filter;
+        if (!subPlug->HasPlugFlags(kSubPlug)) {
+            subPlug->ModifyPlugFlags(kSubPlug, true);
+            SubPlugAdd(subPlug);
+        }
     }
     subPlug->ModifyPlugFlags(kOwnedSubPlug, true);
-    return subPlug;
+    if (HasSubPlug(subPlug))
+        return subPlug;
+    subPlug->ModifyPlugFlags(kDestructed, true);
+    subPlug->Destroy();
+    return nullptr;
 }
 
 KPlug* KPlug::OfClass(int classId) {
@@ -750,6 +812,29 @@ KPlug* KPlug::OfClass(int classId) {
     static constinit KPlugFilter noClassFilter(K_CLASS_NONE);
     KPlugFilter* filter = KPlug_GetFilter(classId);
     return SubPlugGetOrCreate(filter ? filter : &noClassFilter);
+}
+
+// Without memory for a view, its owner's connections are searched each time.
+
+int KPlug::GetCount(kConnectionSide side, int classId) {
+    if (const KPlug* view = OfClass(classId))
+        return view->GetConnections().GetCount(side);
+    int count = 0;
+    for (int i = 0; i < GetConnections().GetCount(side); ++i)
+        count += GetConnections().GetPlug(side, i)->Is(classId);
+    return count;
+}
+
+KPlug* KPlug::GetAt(kConnectionSide side, int index, int classId) {
+    if (const KPlug* view = OfClass(classId))
+        return view->GetConnections().GetPlug(side, index);
+    int ownerIndex = -1;
+    for (int i = 0; i <= index; ++i) {
+        do
+            ++ownerIndex;
+        while (!GetConnections().GetPlug(side, ownerIndex)->Is(classId));
+    }
+    return GetConnections().GetPlug(side, ownerIndex);
 }
 
 void KPlug::SubPlugRemoveAll() {
@@ -782,8 +867,8 @@ void KPlug::SetFilter(KPlugFilter* filter, kType type) {
     if (!watch.IsAlive())
         return;
 
-    if (GetFilter() != filter)
-        ChangeExtras().Filter = filter;
+    if (GetFilter() != filter && MakeExtras())
+        mExtras->Filter = filter;
     ModifyPlugFlags(kSubPlug, isSubPlug);
     if (isSubPlug && mOwner)
         mOwner->SubPlugAdd(this);

@@ -1,6 +1,5 @@
 #include "kobject/kplughandle.h"
 
-#include "kbaselib/kmpmutex.h"
 #include "kobject/kplug.h"
 
 namespace ozaplugins_200602_KBaselib {
@@ -36,22 +35,19 @@ void PutOnFreeList(EntryBlock& block) {
 
 KHdlManager* HdlKPlug::Global_ObjectHdlManager = nullptr;
 
-KHdlManager::KHdlManager() : mLock(new KMpMutex(false)) {}
-
 KHdlManager::~KHdlManager() {
-    {
-        KMpMutexLock lock(*mLock);
-        gFirstFree = nullptr;
-        for (EntryBlock* block = gBlocks; block; block = block->Next)
-            PutOnFreeList(*block);
-    }
-    delete mLock;
+    KMpMutexLock lock(mLock);
+    gFirstFree = nullptr;
+    for (EntryBlock* block = gBlocks; block; block = block->Next)
+        PutOnFreeList(*block);
 }
 
 KHdlEntry* KHdlManager::AllocateHdl(KPlug* plug, int identifier) {
-    KMpMutexLock lock(*mLock);
+    KMpMutexLock lock(mLock);
     if (!gFirstFree) {
         auto* block = new EntryBlock;
+        if (!block)
+            return nullptr;
         block->Next = gBlocks;
         gBlocks = block;
         PutOnFreeList(*block);
@@ -65,7 +61,7 @@ KHdlEntry* KHdlManager::AllocateHdl(KPlug* plug, int identifier) {
 }
 
 void KHdlManager::FreeHdl(KHdlEntry* entry, const KPlug* plug) {
-    KMpMutexLock lock(*mLock);
+    KMpMutexLock lock(mLock);
     if (entry->IsOf(plug))
         PutOnFreeList(*entry);
 }

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "kbaselib/karray.h"
+#include "kbaselib/kmpmutex.h"
 
 namespace ozaplugins_200602_KBaselib {
 
-class KMpMutex;
 class KObject;
 class KPlug;
 
@@ -29,18 +29,19 @@ class KHdlManager {
 public:
     K_SDK_ALLOCATED
 
-    KHdlManager();
+    KHdlManager() = default;
     ~KHdlManager();
     KHdlManager(const KHdlManager&) = delete;
     KHdlManager& operator=(const KHdlManager&) = delete;
 
+    /// Null when no memory is left.
     KHdlEntry* AllocateHdl(KPlug* plug, int identifier);
 
     /// Gives the entry back when it is still the plug's own.
     void FreeHdl(KHdlEntry* entry, const KPlug* plug);
 
 private:
-    KMpMutex* mLock;
+    KMpMutex mLock;
 };
 
 /// A weak reference to a plug, which knows at any time whether the plug still exists.

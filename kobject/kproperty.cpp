@@ -12,7 +12,7 @@
 namespace ozaplugins_200602_KBaselib {
 
 using ozaplugins_200602::OzaSdkFree;
-using ozaplugins_200602::OzaSdkMalloc;
+using ozaplugins_200602::OzaSdkNewSmall;
 
 K_DEFINE_CLASS(KProperty, KPlug)
 
@@ -26,8 +26,10 @@ constinit const char* const kPropertyTypeNames[kPropertyTypeCount + 1] = {
 
 KPropertyInfo::KPropertyInfo(const KPropertyDescription& other) : KPropertyDescription(other) {
     ModifyFlag(kAllocatedName, false);
-    if (other.GetFlag(kAllocatedName))
+    if (other.GetFlag(kAllocatedName)) {
+        Name = "";
         SetAllocatedName(other.Name);
+    }
     Label = nullptr;
     SetAllocatedLabel(other.Label);
     EnumStringList = nullptr;
@@ -54,24 +56,30 @@ void KPropertyInfo::SetName(const char* name) {
 }
 
 void KPropertyInfo::SetAllocatedName(const char* name) {
-    // The new name may be the old one's text.
-    const char* previous = GetFlag(kAllocatedName) ? Name : nullptr;
+    // The new name may be the old one's text. Without memory the old name stays.
+    const char* previous = Name;
     CopyPropertyNameFiltred(name);
+    if (Name == previous)
+        return;
+    if (GetFlag(kAllocatedName))
+        OzaSdkFree(const_cast<char*>(previous));
     ModifyFlag(kAllocatedName, true);
-    OzaSdkFree(const_cast<char*>(previous));
 }
 
 namespace {
 
 char* CopyText(const char* text) {
     const std::size_t size = std::strlen(text) + 1;
-    return static_cast<char*>(std::memcpy(OzaSdkMalloc(size), text, size));
+    void* copy = OzaSdkNewSmall(size);
+    return copy ? static_cast<char*>(std::memcpy(copy, text, size)) : nullptr;
 }
 
 } // namespace
 
 void KPropertyInfo::CopyPropertyNameFiltred(const char* name) {
     char* copy = CopyText(name);
+    if (!copy)
+        return;
     *std::remove_if(copy, copy + std::strlen(copy), [](char c) { return !PropertyNameCharIsValid(c); }) =
         '\0';
     Name = copy;
@@ -80,7 +88,7 @@ void KPropertyInfo::CopyPropertyNameFiltred(const char* name) {
 KString KPropertyInfo::GetFilteredName(const char* name) {
     KPropertyInfo info;
     info.SetAllocatedName(name);
-    return KString(info.GetName());
+    return KString(info.GetFlag(kAllocatedName) ? info.GetName() : nullptr);
 }
 
 void KPropertyInfo::SetAllocatedLabel(const char* label) {
@@ -117,6 +125,10 @@ void KProperty::Destruct() {
 KPropertyInfo* KProperty::ChangePropertyInfo() {
     if (!mInfo->GetFlag(KPropertyInfo::kNotShared)) {
         auto* info = new KPropertyInfo(*mInfo);
+        if (!info) {
+            static KPropertyInfo lost;
+            return &lost;
+        }
         info->ModifyFlag(KPropertyInfo::kNotShared, true);
         mInfo = info;
     }
@@ -149,28 +161,38 @@ void KProperty::SetPropertyInfo(const KPropertyDescription& description, KObject
 }
 
 void KProperty::SetPropertyInfo(const char* name, kPropertyType type) {
-    if (GetListingObject())
-        GetListingObject()->ForgetPropertyIndex();
-    ChangePropertyInfo()->SetName(name);
+    ChangeNameWith(&KPropertyInfo::SetName, name);
     ChangePropertyInfo()->Type = type;
 }
 
-void KProperty::InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
+/// The object that lists the property finds it by the new name.
+void KProperty::ChangeNameWith(void (KPropertyInfo::*set)(const char*), const char* name) {
+    KObject* object = GetListingObject();
+    if (object)
+        object->RemoveFromPropertyIndex(this);
+    (ChangePropertyInfo()->*set)(name);
+    if (object)
+        object->AddRenamedToPropertyIndex(this);
+}
+
+bool KProperty::InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
                                     KProperty* referenceSource, kPropertyFlag flags) {
     KPropertyInfo* info = ChangePropertyInfo();
-    info->PropertyFlags = flags;
-    owner->ConnectOwnedPlug(this);
     info->SetAllocatedName(name);
+    if (info != mInfo || !info->GetFlag(KPropertyInfo::kAllocatedName) || !owner->ConnectOwnedPlug(this))
+        return false;
+    info->PropertyFlags = flags;
     info->ModifyFlag(KPropertyInfo::kUserProperty, isUser);
     info->ModifyFlag(KPropertyInfo::kDynamic, true);
     info->DataType = dataType;
     if (!referenceSource)
-        return;
+        return true;
 
     // Nobody may destroy what is still being made.
     ModifyPlugFlags(kDeletable, false);
     ConnectSrc(referenceSource);
     ModifyPlugFlags(kDeletable, true);
+    return true;
 }
 
 void KProperty::AddToOwnerList() {
@@ -233,7 +255,11 @@ KProperty* KProperty::CreateDynamicProperty(KObject* owner, const char* name, kP
     if (!property)
         return nullptr;
     property->SetPropertyType(type);
-    property->InitDynamicProperty(owner, name, dataType, isUser, referenceSource, flags);
+    if (!property->InitDynamicProperty(owner, name, dataType, isUser, referenceSource, flags) ||
+        property->GetPropertyType() != type) {
+        property->Destroy();
+        return nullptr;
+    }
 
     // Whoever hears of the property may end it, and its owner too.
     KPlugWatch watch(property);

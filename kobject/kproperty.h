@@ -138,8 +138,8 @@ public:
 
     /// Keeps the caller's text, which has to outlive the property.
     void SetName(const char* name);
-    /// Keeps a copy without double quotes, which no stored name may hold. A property that already stands in
-    /// its object's list is renamed with KProperty::SetPropertyName.
+    /// Keeps a copy without double quotes, which no stored name may hold; without memory, the previous name.
+    /// A property that already stands in its object's list is renamed with KProperty::SetPropertyName.
     void SetAllocatedName(const char* name);
     /// As SetAllocatedName, but leaves the previous name and the flag alone.
     void CopyPropertyNameFiltred(const char* name);
@@ -182,8 +182,9 @@ public:
     /// The same with a description that outlives the property, which shares it until it changes.
     void SetPropertyInfo(const KPropertyDescription& description, KObject* owner);
     void SetPropertyInfo(const char* name, kPropertyType type);
-    /// Binds a dynamic property to its owner, all but its type and its place in the owner's list.
-    void InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
+    /// Binds a dynamic property to its owner, all but its type and its place in the owner's list. False when
+    /// no memory is left.
+    bool InitDynamicProperty(KObject* owner, const char* name, KDataType* dataType, bool isUser,
                              KProperty* referenceSource, kPropertyFlag flags = kPropertyFlagNone);
     /// Makes a dynamic property of a type and lists it with its owner; null for a type without value.
     static KProperty* CreateDynamicProperty(KObject* owner, const char* name, kPropertyType type,
@@ -194,7 +195,8 @@ public:
     // Description.
 
     const KPropertyDescription* GetPropertyInfo() const { return mInfo; }
-    /// Gives the property a description of its own, which takes memory: only for a change.
+    /// Gives the property a description of its own, which takes memory: only for a change. When none is left,
+    /// the answer is not the property's description, and what is written to it is lost.
     KPropertyInfo* ChangePropertyInfo();
     const char* GetPropertyName() const { return mInfo->GetName(); }
     const char* GetPropertyLabel() const { return mInfo->GetLabel(); }
@@ -267,6 +269,7 @@ public:
     // Enumeration texts.
 
     /// The list of texts of a property whose owner has no text function; made on demand when create is true.
+    /// Null when there is none, or no memory for it.
     KStringList* GetEnumStringList(bool create);
     const char* GetValueAsString(int value);
     void NotifyEnumStringListChanged();
@@ -306,6 +309,7 @@ private:
     bool IsStoredInDoubles() const;
     void NotifyAttributesChanged();
     void ReleaseInfo();
+    void ChangeNameWith(void (KPropertyInfo::*set)(const char*), const char* name);
     template <typename T> T Read(T value);
 
     static constexpr KPropertyDescription kUndescribed{};

@@ -48,7 +48,12 @@ KPropertyObjectList* KPropertyObjectList::Create(KObject* owner, const char* nam
                                                  int classId, int contentValue, KPlug::kDirection direction,
                                                  kPropertyFlag flags) {
     auto* list = new KPropertyObjectList;
-    list->InitDynamicProperty(owner, name, nullptr, false, nullptr, flags);
+    if (!list)
+        return nullptr;
+    if (!list->InitDynamicProperty(owner, name, nullptr, false, nullptr, flags)) {
+        list->Destroy();
+        return nullptr;
+    }
     list->SetContentSpec(contentValue, classId);
     list->SetFilter(list->GetFilter(), plugType);
     list->SetDirection(direction);

@@ -187,8 +187,11 @@ bool KProperty::SetString(const char* text) {
 // Enumerations.
 
 KStringList* KProperty::GetEnumStringList(bool create) {
-    if (!mInfo->EnumStringList && create)
-        ChangePropertyInfo()->EnumStringList = new KStringList;
+    if (!mInfo->EnumStringList && create) {
+        KPropertyInfo* info = ChangePropertyInfo();
+        if (info == mInfo)
+            info->EnumStringList = new KStringList;
+    }
     return mInfo->EnumStringList;
 }
 
@@ -207,12 +210,11 @@ void KProperty::SetPropertyName(const char* name, bool validate) {
     if (validate)
         ValidatePropertyName(newName);
     KPlugWatch watch(this);
-    if (!PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), GetPropertyName(), 0) ||
+    if (!newName.IsOK() ||
+        !PlugStateNotify(nullptr, kPlugNameBefore, this, newName.ToChars(), GetPropertyName(), 0) ||
         !watch.IsAlive())
         return;
-    ChangePropertyInfo()->SetAllocatedName(newName);
-    if (GetListingObject())
-        GetListingObject()->ForgetPropertyIndex();
+    ChangeNameWith(&KPropertyInfo::SetAllocatedName, newName);
     PlugStateNotify(nullptr, kPlugNameAfter, this, newName.ToChars(), GetPropertyName(), 0);
 }
 
@@ -224,22 +226,13 @@ void KProperty::ValidatePropertyName(KString& name) {
         --end;
     name = begin < end ? name.Mid(begin, end - begin) : KString("1");
 
-    KObject* owner = GetOwnerObject();
-    const auto isTaken = [&] {
-        for (int i = 0; owner && i < owner->GetPropertyCount(); ++i) {
-            if (owner->GetProperty(i) != this && name == owner->GetProperty(i)->GetPropertyName())
-                return true;
-        }
-        return false;
-    };
-
     // A taken name gets the next number behind its stem, or a first one behind a blank.
-    int trailingNumber;
-    const int stemLength = kFindTrailingNumber(name, name.GetLen(), trailingNumber);
-    const KString stem = stemLength < name.GetLen() ? name.Left(stemLength) : name + " ";
-    std::int64_t number = trailingNumber;
-    while (isTaken())
-        name = stem + KNumberText::Integer(++number).ToChars();
+    KObject* owner = GetOwnerObject();
+    if (!owner || !owner->IsPropertyNameTaken(name, this))
+        return;
+    int number;
+    const int numberStart = kFindTrailingNumber(name, name.GetLen(), number);
+    name = owner->FindFreePropertyName(name, numberStart, number, this);
 }
 
 } // namespace ozaplugins_200602_KBaselib

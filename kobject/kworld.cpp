@@ -90,8 +90,10 @@ KWorld::KWorld() : mLock(false), mNextWorld(std::exchange(gFirstWorld, this)) {
 }
 
 KWorld::~KWorld() {
-    for (KWorldState* state : mStandingStates)
-        state->Release();
+    for (KWorldState* state : mStandingStates) {
+        if (state)
+            state->Release();
+    }
 
     // Objects, properties and states may outlive their world; they must not come back to it.
     for (KObject* object : mObjects) {
@@ -148,9 +150,10 @@ void KWorld::UnregisterObjectProperties(KObject* object) {
 }
 
 void KWorld::RegisterProperty(KProperty* property) {
-    std::int16_t& identifier = property->ChangePropertyInfo()->WorldIdentifier;
-    if (identifier < 0 && mPropertyIdentifiers.GetFirstUnsetBit() <= std::numeric_limits<std::int16_t>::max())
-        identifier = static_cast<std::int16_t>(Enter(mPropertyIdentifiers, mProperties, property));
+    KPropertyInfo* info = property->ChangePropertyInfo();
+    if (info == property->GetPropertyInfo() && info->WorldIdentifier < 0 &&
+        mPropertyIdentifiers.GetFirstUnsetBit() <= std::numeric_limits<std::int16_t>::max())
+        info->WorldIdentifier = static_cast<std::int16_t>(Enter(mPropertyIdentifiers, mProperties, property));
 }
 
 void KWorld::UnregisterProperty(KProperty* property) {

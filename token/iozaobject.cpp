@@ -49,10 +49,8 @@ KString RemoveSuffix(const char* name, const char* suffix) {
     return KString(name, rest);
 }
 
-std::unique_ptr<KCharPtrSet> MakeNames() {
-    auto names = std::make_unique<KCharPtrSet>(20);
-    names->SetCaseSensitive(true);
-    return names;
+std::unique_ptr<KNameMap<IKObject>> MakeNames() {
+    return std::unique_ptr<KNameMap<IKObject>>(new KNameMap<IKObject>(true));
 }
 
 } // namespace
@@ -88,30 +86,34 @@ bool IOzaObject::GetSkipEmbedWarningMessage(kOzaEmbedType kind) const {
 // Registered names.
 
 void IOzaObject::ObjectRegister(const char* name, IKObject* object) {
-    const auto value = reinterpret_cast<std::uintptr_t>(object);
-    mNames->Add(RemoveDuplicateMark(name), value);
+    if (!mNames)
+        return;
+    mNames->Add(RemoveDuplicateMark(name), object);
     if (!std::strstr(name, "::"))
         return;
 
     KObject* named = GetKObject(object);
     const KString label = named ? named->GetObjectLabelName(true) : KString();
-    if (!label.IsEmpty() && label.GetLen() < static_cast<int>(std::strlen(name)) && !mNames->FindEqual(label))
-        mNames->Add(label, value);
+    if (!label.IsEmpty() && label.GetLen() < static_cast<int>(std::strlen(name)) && !mNames->Find(label))
+        mNames->Add(label, object);
 }
 
-void IOzaObject::ObjectNameUnregister(const char* name) { mNames->Remove(name); }
+void IOzaObject::ObjectNameUnregister(const char* name) {
+    if (mNames)
+        mNames->Remove(name);
+}
 
 void IOzaObject::ObjectUnregister(IKObject* object) {
-    for (int i = mNames->GetCount() - 1; i >= 0; --i) {
-        if (mNames->GetFromIndex(i) == reinterpret_cast<std::uintptr_t>(object))
-            mNames->RemoveFromIndex(i);
+    for (int i = mNames ? mNames->GetCount() - 1 : -1; i >= 0; --i) {
+        if (mNames->GetAt(i) == object)
+            mNames->RemoveAt(i);
     }
     if (KObject* listed = GetKObject(object))
         mCleanupObjects.RemoveIt(HdlKObject(listed));
 }
 
 IKObject* IOzaObject::ObjectFetch(const char* name) const {
-    return reinterpret_cast<IKObject*>(mNames->Get(RemoveDuplicateMark(name)));
+    return mNames ? mNames->Find(RemoveDuplicateMark(name)) : nullptr;
 }
 
 IOzaObject::NameScope::NameScope(IOzaObject& file)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/knamemap.h"
 #include "kobject/kobject.h"
 #include "kobject/kqvobject.h"
 #include "token/koza.h"
@@ -95,7 +96,7 @@ public:
 
     private:
         IOzaObject& mFile;
-        std::unique_ptr<KCharPtrSet> mOuterNames;
+        std::unique_ptr<ozaplugins_200602_KBaselib::KNameMap<IKObject>> mOuterNames;
     };
 
     // Property lists, each a block within the block that is open. They answer true, whatever was there.
@@ -189,7 +190,7 @@ private:
     bool mIsSaveAs = false;
     bool mSkipEmbedWarnings[kOzaEmbedTypeCount] = {};
 
-    std::unique_ptr<KCharPtrSet> mNames;
+    std::unique_ptr<ozaplugins_200602_KBaselib::KNameMap<IKObject>> mNames;
 
     /// The name of each stored or read object, with its place in the array behind it, counted from 1.
     KCharPtrSet mPersistedNames{20};

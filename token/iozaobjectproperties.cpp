@@ -268,7 +268,8 @@ void ReadUserDetails(KOza& file, KProperty& property) {
     // apart.
     const int count = file.FieldReadGetRemain();
     if (count == 1 && property.GetPropertyType() == kPropertyEnum) {
-        property.GetEnumStringList(true)->SetText(file.FieldReadC());
+        if (KStringList* names = property.GetEnumStringList(true))
+            names->SetText(file.FieldReadC());
         property.SetPropertyDataType(KDataTypeEnum::DataType);
     } else if (count >= 2) {
         const double min = file.FieldReadD();

@@ -34,6 +34,7 @@ const char* const sErrorTable[] = {
     "Invalid data",
     "No space left on device",
     "Read error",
+    "Not enough memory",
 };
 
 constexpr int kVersion6 = 6000;
@@ -93,6 +94,10 @@ void KOza::SetError(kOzaError id, const char* format, const char* text) {
 
 /// A list that could not be parsed knows the place itself.
 void KOza::SetCorrupted(int position, const KOzaFieldList* refusedList) {
+    if (OzaSdkIsMemoryLow()) {
+        mError.SetLastErrorID(kOzaErrorNoMemory);
+        return;
+    }
     KString message = KString(sErrorTable[kOzaErrorCorrupted]) + ": ";
     if (refusedList) {
         position = refusedList->GetDamagePosition();
@@ -130,7 +135,8 @@ template bool KOza::ProjectOpen(const char*, bool, bool, KOzaFileHeaderInfo*);
 bool KOza::ProjectOpen(void* buffer, unsigned int size, bool checkCRC, bool openMainSection,
                        KOzaFileHeaderInfo* info) {
     BeginProject("");
-    mTopLayer->Open(buffer, size);
+    if (mTopLayer)
+        mTopLayer->Open(buffer, size);
     return ReadOpenedFile(true, checkCRC, openMainSection, info);
 }
 
@@ -144,6 +150,8 @@ bool KOza::ProjectOpenDirect(const char* name, bool checkCRC, bool openMainSecti
 /// Opens the file for writing too when that is allowed, so that sections can be added to it.
 bool KOza::OpenForReading(const KString& path) {
     mOpenedPath = path;
+    if (!mTopLayer)
+        return false;
     mAccess = mTopLayer->Open(path, "r+b") ? eReadWrite : eReadOnly;
 
     // The C library opens a folder too, as a file that cannot be read.
@@ -217,7 +225,7 @@ void KOza::OpenForWriting(const char* mode) {
         }
     }
     std::free(replaced);
-    if (!path.IsEmpty())
+    if (mTopLayer && !path.IsEmpty())
         mTopLayer->Open(path, mode);
 }
 
@@ -240,6 +248,9 @@ void KOza::FinishReplacement() {
 
 /// Closes the project before, and gets ready for the next one. The name may be a text of the old project.
 void KOza::BeginProject(const KString& fullFileName) {
+    // Reading and writing take many small objects.
+    OzaSdkHoldReserve();
+
     // An error that was pending belongs to the old project. One that only its closing brings up is news.
     const bool errorIsOld = IsErrorPending();
     ProjectReset();
@@ -273,6 +284,10 @@ bool KOza::CloseFile() {
         return complete && !IsWritingErrorPending();
     if (mTopLayer && mTopLayer->GetError())
         mError.SetLastErrorID(kOzaErrorNoSpace);
+
+    // Some of the content may be missing.
+    if (OzaSdkIsMemoryLow() && !IsErrorPending())
+        mError.SetLastErrorID(kOzaErrorNoMemory);
 
     // Without a main section there is no file, even if the error that kept it away was cleared.
     if (mCreatedEnd == 0 && !IsErrorPending())

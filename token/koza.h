@@ -52,6 +52,7 @@ enum kOzaError : int {
     kOzaErrorInvalidData = 10,
     kOzaErrorNoSpace = 11,
     kOzaErrorRead = 12,
+    kOzaErrorNoMemory = 13,
 };
 
 /// A token file: the object through which every OZA file is created, opened, written and read.

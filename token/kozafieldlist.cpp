@@ -264,8 +264,7 @@ void KOzaField::IncReadCurrent() {
 constinit unsigned int KOzaFieldList::smLastReading = 0;
 
 KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped)
-    : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped),
-      mFields(20) {
+    : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped) {
     static std::atomic<unsigned int> sLastId = 0;
     do
         mId = ++sLastId;
@@ -290,25 +289,21 @@ bool KOzaFieldList::SetPositionToFirstBlock(const char* name, int& position) {
 
 int KOzaFieldList::GetFieldCount() const { return mFields.GetCount(); }
 
-KOzaField* KOzaFieldList::GetField(int index) const {
-    return reinterpret_cast<KOzaField*>(mFields.GetFromIndex(index));
-}
+KOzaField* KOzaFieldList::GetField(int index) const { return mFields.GetAt(index); }
 
 const char* KOzaFieldList::GetFieldName(int index) const {
     const char* name = "";
-    mFields.GetFromIndex(index, &name);
+    mFields.GetAt(index, &name);
     return name;
 }
 
-KOzaField* KOzaFieldList::FindField(const char* name, int* index) const {
-    return reinterpret_cast<KOzaField*>(mFields.Get(name, index));
-}
+KOzaField* KOzaFieldList::FindField(const char* name, int* index) const { return mFields.Find(name, index); }
 
 KOzaFieldInstance* KOzaFieldList::AddField(const char* name) {
     KOzaField* field = FindField(name);
     if (!field) {
         field = new KOzaField;
-        if (!field || !mFields.Add(name, reinterpret_cast<std::uintptr_t>(field))) {
+        if (!field || !mFields.Add(name, field)) {
             delete field;
             return nullptr;
         }

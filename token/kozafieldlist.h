@@ -2,8 +2,8 @@
 
 #include "kbaselib/kalloc.h"
 #include "kbaselib/karray.h"
+#include "kbaselib/knamemap.h"
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
 
 #include <cstddef>
@@ -215,7 +215,7 @@ private:
     unsigned int mReading = ++smLastReading;
     static unsigned int smLastReading;
 
-    KCharPtrSet mFields;
+    ozaplugins_200602_KBaselib::KNameMap<KOzaField> mFields;
     KOzaField* mCurrentField = nullptr;
     KOzaFieldInstance* mFilledInstance = nullptr;
     KOzaFieldList* mChildList = nullptr;

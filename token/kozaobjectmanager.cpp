@@ -46,8 +46,10 @@ constinit KOzaObjectManager* gManager = nullptr;
 constinit bool gCreationAllowed = true;
 
 KOzaObjectManager* GetManager() {
-    if (std::exchange(gCreationAllowed, false))
+    if (gCreationAllowed) {
         gManager = new KOzaObjectManager;
+        gCreationAllowed = !gManager;
+    }
     return gManager;
 }
 

@@ -292,6 +292,7 @@ bool KOza::BinaryWriteExtensionCode(unsigned int start, unsigned int version) {
 // Adding to a file that was opened. Until all of it is written, the old content can be put back.
 
 bool KOza::BeginAppending(int start) {
+    OzaSdkHoldReserve();
     const int end = GetFileEnd();
     if (end == INT_MAX) {
         // Positions end here, though the file may not.
@@ -319,6 +320,9 @@ bool KOza::BeginAppending(int start) {
 
 /// Cuts the file behind the new content, which also brings it to the disk.
 bool KOza::EndAppending() {
+    // Some of the content may be missing.
+    if (OzaSdkIsMemoryLow() && !IsErrorPending())
+        mError.SetLastErrorID(kOzaErrorNoMemory);
     if (!IsErrorPending() && mTopLayer->Truncate(static_cast<unsigned int>(mTopLayer->GetPosition())) != 0)
         mError.SetLastErrorID(kOzaErrorNoSpace);
     if (IsErrorPending()) {

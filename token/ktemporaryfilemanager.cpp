@@ -5,8 +5,6 @@
 #include "kbaselib/kpath.h"
 #include "token/kozaobjectmanager.h"
 
-#include <memory>
-
 namespace ozaplugins_200602_KOzaObject {
 
 using namespace ozaplugins_200602_KBaselib;
@@ -54,8 +52,8 @@ void KTemporaryFileManager::FileNewEvent(IRegister*, KEventBase* event) {
 }
 
 KTemporaryFileManager* GetTempFileManager() {
-    static const std::unique_ptr<KTemporaryFileManager> manager(new KTemporaryFileManager);
-    return manager.get();
+    static KTemporaryFileManager manager;
+    return &manager;
 }
 
 } // namespace ozaplugins_200602_KOzaObject

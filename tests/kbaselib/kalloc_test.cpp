@@ -2,6 +2,7 @@
 
 #include "kbaselib/kconfigfile.h"
 #include "kbaselib/kpath.h"
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +10,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
-#include <malloc.h>
 #include <memory>
 
 using namespace ozaplugins_200602;
@@ -91,41 +91,15 @@ TEST_F(MemoryHandlers, AlignedBlocksKeepTheirBytesWhenTheRawBlockMoves) {
     }
 }
 
-namespace {
-
-std::size_t gBytesLeft;
-
-void LimitMemory() {
-    SetFreeHandler([](void* block) {
-        gBytesLeft += malloc_usable_size(block);
-        std::free(block);
-    });
-    SetReallocHandler([](void* block, std::size_t size) -> void* {
-        const std::size_t held = malloc_usable_size(block);
-        if (size > gBytesLeft + held)
-            return nullptr;
-        void* moved = std::realloc(block, size);
-        gBytesLeft += held - malloc_usable_size(moved);
-        return moved;
-    });
-    SetMallocHandler([](std::size_t size) -> void* {
-        void* block = size + 64 <= gBytesLeft ? std::malloc(size) : nullptr;
-        gBytesLeft -= malloc_usable_size(block);
-        return block;
-    });
-}
-
-} // namespace
-
 // Whatever is left, each operation ends with its answer or says that it has none.
 TEST_F(MemoryHandlers, OperationsEndWithTheirAnswerOrAnError) {
     const ScratchDirectory scratch;
     const std::string folder = "/" + std::string(100, 'f'), name = std::string(100, 'n') + ".tif";
-    LimitMemory();
+    LimitedMemory memory;
     int complete = 0;
     for (std::size_t bytes = 0; bytes < 6000; bytes += 40) {
         SCOPED_TRACE(bytes);
-        gBytesLeft = bytes;
+        LimitedMemory::BytesLeft = bytes;
         const KString full = MakeFullPath(folder.c_str(), name.c_str());
         EXPECT_TRUE(!full.IsOK() || full == (folder + "/" + name).c_str());
         const KString relative =
@@ -142,19 +116,20 @@ TEST_F(MemoryHandlers, OperationsEndWithTheirAnswerOrAnError) {
 }
 
 TEST_F(MemoryHandlers, SmallObjectsGetTheReserveOnce) {
-    LimitMemory();
-    gBytesLeft = 5 << 20;
+    LimitedMemory memory;
+    LimitedMemory::BytesLeft = 5 << 20;
     ASSERT_TRUE(OzaSdkHoldReserve());
     EXPECT_FALSE(OzaSdkIsMemoryLow());
 
-    gBytesLeft = 0;
+    LimitedMemory::BytesLeft = 0;
     EXPECT_EQ(OzaSdkMalloc(8), nullptr);
-    EXPECT_EQ(OzaSdkNewSmall(1 << 20), nullptr);
     EXPECT_FALSE(OzaSdkIsMemoryLow());
-    std::unique_ptr<Record> record(new Record);
-    EXPECT_TRUE(record && OzaSdkIsMemoryLow());
+    EXPECT_EQ(OzaSdkNewSmall(1 << 20), nullptr);
+    EXPECT_TRUE(OzaSdkIsMemoryLow());
+    const std::unique_ptr<Record> record(new Record);
+    EXPECT_TRUE(record);
 
-    gBytesLeft = 0;
+    LimitedMemory::BytesLeft = 0;
     EXPECT_EQ(new Record, nullptr);
     EXPECT_FALSE(OzaSdkHoldReserve());
 }

@@ -113,6 +113,42 @@ protected:
     std::vector<std::unique_ptr<KPlug>> mPlugs;
 };
 
+// A long row is kept in another way than a short one.
+TEST(PlugRow, FollowsAPlainListOfAnyLength) {
+    std::minstd_rand random(11);
+    KPlugRow row;
+    Plugs expected;
+    std::vector<std::unique_ptr<KPlug>> plugs(2000);
+    for (auto& plug : plugs)
+        plug = std::make_unique<KPlug>();
+    for (int step = 0; step < 12000; ++step) {
+        const int count = static_cast<int>(expected.size());
+        const int index = static_cast<int>(random() % (count + 1));
+        KPlug* plug = plugs[random() % plugs.size()].get();
+        const bool grows = step / 2000 % 3 != 2;
+        if (index < count && random() % 4 < (grows ? 1 : 3)) {
+            expected.erase(expected.begin() + index);
+            row.RemoveAt(index);
+        } else {
+            expected.insert(expected.begin() + index, plug);
+            row.InsertAt(index, plug, kConnectionDefault);
+        }
+        const auto times = std::count(expected.begin(), expected.end(), plug);
+        const auto last = std::find(expected.rbegin(), expected.rend(), plug);
+        ASSERT_EQ(row.FindLast(plug), static_cast<int>(expected.rend() - last) - 1);
+        ASSERT_EQ(row.FindOnly(plug), times == 0   ? KPlugRow::kMissing
+                                      : times == 1 ? row.FindLast(plug)
+                                                   : KPlugRow::kSeveral);
+        if (step % 100 != 0)
+            continue;
+        ASSERT_EQ(row.GetCount(), static_cast<int>(expected.size()));
+        for (int i = 0; i < row.GetCount(); ++i)
+            ASSERT_EQ(row[i].Plug, expected[i]);
+    }
+    EXPECT_TRUE(row.IsLong());
+    row.Clear();
+}
+
 TEST_F(GraphTest, EachChangeIsMadeAsAskedOrNotAtAll) {
     for (int i = 0; i < 4000; ++i) {
         // Now and then through a view, whose positions are its own.

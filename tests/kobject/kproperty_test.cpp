@@ -3,9 +3,12 @@
 #include "kbaselib/kstringlist.h"
 #include "tests/kobject/libraryfixture.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
+#include <random>
 #include <string>
+#include <vector>
 
 using namespace ozaplugins_200602_KBaselib;
 
@@ -237,6 +240,49 @@ TEST_F(PropertyTest, NamesAreUniqueAndHoldNoQuotes) {
     }
     third->SetPropertyName(third->GetPropertyName() + 1, false);
     EXPECT_STREQ(third->GetPropertyName(), "2147483647 1");
+}
+
+// From a hundred properties on, an index answers for the names.
+TEST_F(PropertyTest, NamesOfLongListsFollowEveryChange) {
+    KObject owner;
+    std::vector<std::string> names;
+    std::minstd_rand random(5);
+    const auto isTaken = [&](const std::string& name, int except) {
+        for (int i = 0; i < static_cast<int>(names.size()); ++i) {
+            if (i != except && names[i] == name)
+                return true;
+        }
+        return false;
+    };
+    for (int step = 0; step < 2000; ++step) {
+        const int index = names.empty() ? 0 : static_cast<int>(random() % names.size());
+        const std::string wanted = random() % 2 ? "Size" : "Size " + std::to_string(random() % 200);
+        const int action = static_cast<int>(random() % 8);
+        if (action < 3 || names.size() < 90) {
+            std::string name = wanted;
+            for (int i = 0; isTaken(name, -1); ++i)
+                name = wanted + " " + std::to_string(i);
+            names.push_back(name);
+            owner.CreatePropertyFromType(wanted.c_str(), kPropertyInt);
+        } else if (action < 6) {
+            const bool validate = action < 5;
+            const std::string stem = wanted == "Size" ? "Size " : wanted.substr(0, 5);
+            int number = wanted == "Size" ? 0 : std::stoi(wanted.substr(5));
+            std::string name = wanted;
+            while (validate && isTaken(name, index))
+                name = stem + std::to_string(++number);
+            names[index] = name;
+            owner.GetProperty(index)->SetPropertyName(wanted.c_str(), validate);
+        } else {
+            names.erase(names.begin() + index);
+            owner.PropertyIndexDestroy(index);
+        }
+        const std::string& searched = names[random() % names.size()];
+        const auto first = std::find(names.begin(), names.end(), searched) - names.begin();
+        ASSERT_EQ(owner.FindPropertyByName(searched.c_str()), owner.GetProperty(static_cast<int>(first)));
+        for (int i = 0; step % 50 == 0 && i < static_cast<int>(names.size()); ++i)
+            ASSERT_EQ(names[i], owner.GetProperty(i)->GetPropertyName()) << step;
+    }
 }
 
 TEST_F(PropertyTest, EnumerationTextsComeFromAListOrTheOwner) {
