@@ -1,6 +1,7 @@
 #include "kbaselib/kconfigfile.h"
 
 #include "kbaselib/kfile.h"
+#include "kbaselib/kfilereplacement.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/knumbertext.h"
 #include "kbaselib/kpath.h"
@@ -9,7 +10,6 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -174,7 +174,6 @@ void KConfigFile::SetNames(const char* name, const char* directory) {
         ++name;
     }
     mFileName = start + name;
-    mBackupName = start + "backupfile.txt";
 }
 
 bool KConfigFile::ReadSections(Sections& sections) const {
@@ -206,40 +205,14 @@ bool KConfigFile::WriteSections(const Sections& sections) const {
     return ReplaceFile(text);
 }
 
-// The file that a name leads to, through links: these stay. One that leads to nothing yet gets its file.
-static KString FollowLinks(const KString& name) {
-    struct stat facts;
-    if (lstat(name, &facts) != 0 || !S_ISLNK(facts.st_mode))
-        return name;
-
-    KFile().Open(name, kFileAppend, true);
-    char* target = realpath(name, nullptr);
-    const KString followed = target ? KString(target) : name;
-    std::free(target);
-    return followed;
-}
-
 bool KConfigFile::ReplaceFile(std::string_view text) const {
-    // All settings files of a directory share the backup name; the process number keeps two hosts apart.
-    const KString fileName = FollowLinks(mFileName);
-    const KString backupName = ExtractDirectory(fileName) + "/" + ExtractFileName(mBackupName, true) + "." +
-                               static_cast<int>(getpid());
-
-    KFile backup;
-    if (!backup.Open(backupName, kFileWrite, true))
+    KFileReplacement replacement;
+    KFile file;
+    if (!replacement.Begin(mFileName) || !file.Open(replacement.GetPath(), kFileWrite, true))
         return false;
-
-    // Before anything is written: what others may not read, they may not read here either.
-    struct stat facts;
-    if (stat(fileName, &facts) == 0)
-        chmod(backupName, facts.st_mode & 07777);
-    backup.Write(text.data(), text.size());
-    backup.Close();
-
-    if (!backup.GetError() && KFile::Rename(backupName, fileName) == 0)
-        return true;
-    KFile::Remove(backupName);
-    return false;
+    file.Write(text.data(), text.size());
+    file.Close();
+    return !file.GetError() && replacement.Finish();
 }
 
 const KString* KConfigFile::Find(const Sections& sections, const char* section, const char* key) {

@@ -68,7 +68,6 @@ private:
     bool ReplaceFile(std::string_view text) const;
 
     KString mFileName;
-    KString mBackupName;
     KString mValue;
 
     // In memory only. A file that could not be read is not replaced by what was set since.

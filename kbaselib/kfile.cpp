@@ -1,6 +1,7 @@
 #include "kbaselib/kfile.h"
 
 #include "kbaselib/kdir.h"
+#include "kbaselib/kfilereplacement.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -135,9 +136,13 @@ bool KCopyFile(const char* destination, const char* source) {
         return false;
     if (IsSameFile(destination, source))
         return true;
+    if (FileIsReadOnly(destination))
+        return false;
 
     KFile from, to;
-    if (!from.Open(source, kFileRead, false) || !to.Open(destination, kFileWrite, false))
+    KFileReplacement replacement;
+    if (!from.Open(source, kFileRead, false) || !replacement.Begin(destination) ||
+        !to.Open(replacement.GetPath(), kFileWrite, false))
         return false;
 
     char block[64 * 1024];
@@ -149,7 +154,7 @@ bool KCopyFile(const char* destination, const char* source) {
     }
 
     to.Close();
-    return copiedAny && !from.GetError() && !to.GetError();
+    return !from.GetError() && !to.GetError() && replacement.Finish() && copiedAny;
 }
 
 char* KFgets(char* buffer, int size, std::FILE* file) {

@@ -128,8 +128,9 @@ bool FileExist(const char* path);
 /// Whether the owner may not write the file. False when there is no such file.
 bool FileIsReadOnly(const char* path);
 
-/// Replaces the destination by a copy of the source; false unless every byte arrived, and for an empty
-/// source. A file copied onto itself stays as it is, and the answer is true.
+/// Replaces the destination by a copy of the source. False unless every byte arrived, and the destination is
+/// then as it was; false also for an empty source. A file copied onto itself stays as it is, and the answer
+/// is true.
 bool KCopyFile(const char* destination, const char* source);
 
 /// As fgets, but a line may end with LF, CR LF or a lone CR. The line end stays in the buffer as it was.

@@ -112,6 +112,9 @@ KFCurveNode::Extras::~Extras() = default;
 KFCurveNode* KFCurveNodeCreate(KOza* oza, KFCurveNode* parent, bool defaultOnly, bool create, bool color) {
     for (; oza->FieldReadBegin("Channel"); color = false) {
         const KString name = oza->FieldReadC();
+        // Whoever starts over finds the same children again.
+        if (parent && oza->FieldReadGetInstance() == 0)
+            parent->EndChannelSearch();
         KFCurveNode* node = parent ? parent->TakeChannel(oza->FieldReadGetReading(), name) : nullptr;
         if (!node && create && !(parent && parent->mCurve)) {
             node = new KFCurveNode(name, name, nullptr, 0, 0);

@@ -1,17 +1,12 @@
 #include "token/koza.h"
 
 #include "kbaselib/kdir.h"
-#include "kbaselib/kfile.h"
 #include "kbaselib/kpath.h"
 #include "token/kchainedfile.h"
 #include "token/kcrcfile.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdlib>
-#include <fcntl.h>
 #include <iterator>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace ozaplugins_200602 {
@@ -39,44 +34,6 @@ const char* const sErrorTable[] = {
 
 constexpr int kVersion6 = 6000;
 constexpr int kVersion5 = 5800;
-
-bool CopyContent(int source, int target) {
-    char block[64 * 1024];
-    while (const ssize_t count = read(source, block, sizeof(block)))
-        if (count < 0 || write(target, block, static_cast<std::size_t>(count)) != count)
-            return false;
-    return fsync(target) == 0;
-}
-
-/// Gives a file the content of another. Until there is room for that, it stays as it is.
-bool Overwrite(const char* path, const char* fresh) {
-    const int source = open(fresh, O_RDONLY | O_CLOEXEC);
-    const int target = open(path, O_WRONLY | O_CLOEXEC);
-    struct stat old, complete;
-    bool written = fstat(source, &complete) == 0 && fstat(target, &old) == 0;
-    if (written) {
-        const bool hasRoom = posix_fallocate(target, 0, complete.st_size) == 0;
-        written = hasRoom && CopyContent(source, target);
-        written = ftruncate(target, hasRoom ? complete.st_size : old.st_size) == 0 && written;
-    }
-    close(source);
-    return close(target) == 0 && written;
-}
-
-/// Puts a complete new file in place of an old one. After false both are there.
-bool ReplaceFile(const char* path, const char* fresh) {
-    struct stat old;
-    if (stat(path, &old) == 0)
-        chmod(fresh, old.st_mode & 07777);
-    if (KFile::Rename(fresh, path) == 0)
-        return true;
-
-    // Folders may let only its owner replace a file that others may write to.
-    if (!Overwrite(path, fresh))
-        return false;
-    KFile::Remove(fresh);
-    return true;
-}
 
 } // namespace
 
@@ -206,42 +163,22 @@ bool KOza::CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
     return ProjectWriteHeader(info);
 }
 
-/// Opens the file that is written to. An existing one stays as it is: a new one beside it takes its place
-/// once it is complete. Only where nobody may put a file there, the old one has to be overwritten.
+/// An existing file stays as it is until the new one is complete. One that is new stays as far as it came.
 void KOza::OpenForWriting(const char* mode) {
-    KString path = mOpenedPath;
-    struct stat old;
-    char* replaced = realpath(mOpenedPath, nullptr);
-    if (replaced && stat(replaced, &old) == 0 && S_ISREG(old.st_mode)) {
-        path = ExtractDirectoryFromFilePath(replaced) + "/.oza-XXXXXX";
-        const int descriptor = mkstemp(path.Buffer());
-        if (descriptor >= 0) {
-            close(descriptor);
-            mUnfinishedPath = path;
-            mReplacedPath = replaced;
-        } else {
-            const bool isForbidden = errno == EACCES || errno == EPERM || errno == EROFS;
-            path = isForbidden ? mOpenedPath : KString();
-        }
-    }
-    std::free(replaced);
-    if (mTopLayer && !path.IsEmpty())
-        mTopLayer->Open(path, mode);
+    const bool isNew = access(mOpenedPath, F_OK) != 0;
+    if (mTopLayer && (isNew || mReplacement.Begin(mOpenedPath)))
+        mTopLayer->Open(isNew ? mOpenedPath : mReplacement.GetPath(), mode);
 }
 
 /// Puts the new file in place of the old one, or removes it when it is not complete.
 void KOza::FinishReplacement() {
-    if (mUnfinishedPath.IsEmpty())
-        return;
     if (IsErrorPending()) {
-        KFile::Remove(mUnfinishedPath);
-    } else if (!ReplaceFile(mReplacedPath, mUnfinishedPath)) {
-        SetError(kOzaErrorNotCreated, "Unable to create file %s", mReplacedPath);
+        mReplacement.Discard();
+    } else if (!mReplacement.Finish()) {
+        SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
         mError.SetLastErrorString(KString(GetLastErrorString()) + ". What was saved is in " +
-                                  mUnfinishedPath);
+                                  mReplacement.Release());
     }
-    mUnfinishedPath.Empty();
-    mReplacedPath.Empty();
 }
 
 // Closing.
@@ -304,10 +241,7 @@ void KOza::ProjectClear() {
     TakeBackAppended();
     delete mTopLayer;
     mBaseLayer = mTopLayer = nullptr;
-    if (!mUnfinishedPath.IsEmpty())
-        KFile::Remove(mUnfinishedPath);
-    mUnfinishedPath.Empty();
-    mReplacedPath.Empty();
+    mReplacement.Discard();
 
     ProjectClearSection();
     delete mMainList;

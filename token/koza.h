@@ -3,6 +3,7 @@
 #include "kbaselib/kalloc.h"
 #include "kbaselib/karray.h"
 #include "kbaselib/kerror.h"
+#include "kbaselib/kfilereplacement.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/knamespaces.h"
 #include "kbaselib/ksets.h"
@@ -116,6 +117,12 @@ public:
     /// Creates exactly this path, with the time that SetCreationTime was given just before, else without one.
     bool ProjectCreateDirect(const char* name, bool binary, bool encrypted = false,
                              KOzaFileHeaderInfo* info = nullptr);
+
+    // The info comes last: in the place of a flag it would count as true.
+    bool ProjectOpen(const char*, bool, KOzaFileHeaderInfo*) = delete;
+    bool ProjectOpenDirect(const char*, bool, KOzaFileHeaderInfo*) = delete;
+    bool ProjectCreate(const char*, bool, KOzaFileHeaderInfo*) = delete;
+    bool ProjectCreateDirect(const char*, bool, KOzaFileHeaderInfo*) = delete;
 
     /// False when something that was to be written is missing. An existing file in whose place a new one was
     /// created is then unchanged; without one, the incomplete file stays. A project that was only read always
@@ -236,7 +243,7 @@ public:
     /// Embeds the content of fileName, or of otherName, as a raw value; once per project and fileName.
     bool FieldWriteEmbeddedFile(const KString& fileName, const KString& otherName);
 
-    /// One comment line in ASCII files, nothing in binary ones.
+    /// Comment lines in ASCII files, nothing in binary ones.
     void WriteComments(const char* text);
 
     // Reading fields, from the open section or the block entered last. What is not there reads as 0, the
@@ -256,8 +263,11 @@ public:
     /// Back to the first occurrence of every field of the current list.
     void FieldReadResetPosition();
 
-    /// Tells one reading of a section or block from all others; 0 when none is open.
-    unsigned int FieldReadGetReading() const { return mCurrentList ? mCurrentList->GetReading() : 0; }
+    /// Tells the section or block being read from all others; 0 when none is open.
+    unsigned int FieldReadGetReading() const { return mCurrentList ? mCurrentList->GetId() : 0; }
+
+    /// Which occurrence of its field is addressed, from 0.
+    int FieldReadGetInstance() const;
 
     /// Indexes follow the sorted order of the names.
     int FieldGetCount() const;
@@ -424,10 +434,10 @@ private:
     // Writing: kozawriting.cpp
     /// Every writing operation asks this first: fields only ever go into a section that is being written. Any
     /// other moment with a file open is misuse, which is reported.
-    bool CanWrite() { return !IsErrorPending() && (mWriting || RefuseWriting()); }
+    bool CanWrite() { return !IsErrorPending() && ((mWriting && mRawRest == 0) || RefuseWriting()); }
     bool RefuseWriting();
     void CheckWritten();
-    void TestFieldOpened();
+    bool IsFieldOpened();
     template <typename T> void WriteValue(char type, T value) { WriteValues(type, &value, 1); }
     template <typename T> void WriteValues(char type, const T* values, unsigned int count);
     template <typename T> void BinaryWriteValues(char type, const T* values, unsigned int count);
@@ -478,9 +488,8 @@ private:
     KString mFileName;
     KString mOpenedPath;
 
-    // While an existing file is being replaced: that file, and the one beside it that is written.
-    KString mReplacedPath;
-    KString mUnfinishedPath;
+    // While an existing file is being replaced.
+    ozaplugins_200602_KBaselib::KFileReplacement mReplacement;
 
     KArrayTemplate<Section> mSections;
     int mCurrentSection = -1;
@@ -529,6 +538,9 @@ private:
     // The last numbers written to the open field of a binary file.
     char mGathered[2048];
     unsigned int mGatheredSize = 0;
+
+    // How many bytes of a raw value that is written in pieces are still to come.
+    int mRawRest = 0;
 
     KError mError;
 };

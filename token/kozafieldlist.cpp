@@ -261,8 +261,6 @@ void KOzaField::IncReadCurrent() {
 
 // Lists.
 
-constinit unsigned int KOzaFieldList::smLastReading = 0;
-
 KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary, bool swapped)
     : mFile(file), mStart(start), mEnd(end), mEndPosition(start), mBinary(binary), mSwapped(swapped) {
     static std::atomic<unsigned int> sLastId = 0;
@@ -315,7 +313,6 @@ KOzaField* KOzaFieldList::GetCurrentField() const { return mCurrentField ? mCurr
 
 void KOzaFieldList::ResetPosition() {
     DeleteChildFieldList();
-    mReading = ++smLastReading;
     mCurrentField = nullptr;
     for (int i = 0; i < GetFieldCount(); ++i)
         GetField(i)->ResetPosition();
@@ -610,7 +607,7 @@ bool KLevelTokens::ParseLine() {
         return true;
     }
     TakeWord();
-    return mLength > 0;
+    return mLength > 0 || mIsName;
 }
 
 /// What stands between quotes; with a colon behind them, it is a name.

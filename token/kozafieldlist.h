@@ -185,8 +185,6 @@ public:
 
     /// No two lists of a program have the same, whenever they live; never 0.
     unsigned int GetId() const { return mId; }
-    /// Another number for each list, and whenever ResetPosition lets its reading start over.
-    unsigned int GetReading() const { return mReading; }
 
 private:
     struct Record;
@@ -212,8 +210,6 @@ private:
     bool mCutOff = false;
     int mDepth = 0;
     unsigned int mId;
-    unsigned int mReading = ++smLastReading;
-    static unsigned int smLastReading;
 
     ozaplugins_200602_KBaselib::KNameMap<KOzaField> mFields;
     KOzaField* mCurrentField = nullptr;

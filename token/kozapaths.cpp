@@ -2,6 +2,7 @@
 
 #include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
+#include "kbaselib/kfilereplacement.h"
 #include "kbaselib/kpath.h"
 
 #include <cstdio>
@@ -65,7 +66,7 @@ bool KOza::SwapFromTmpProject(const char* name, char* message) {
     const KString target = AddExtension(name);
     const KString temporary = GetTmpProjectName(name);
     const bool replaces = FileExist(target);
-    if (KFile::Rename(temporary, target) != 0) {
+    if (!KFileReplacement::Replace(target, temporary)) {
         if (replaces)
             return Refuse(message, "Can't overwrite %s. File is read-only.", target.ToChars());
         return Refuse(message,

@@ -57,6 +57,11 @@ int KOza::FieldGetInstanceCount(const char* name) const {
     return field ? field->GetInstanceCount() : 0;
 }
 
+int KOza::FieldReadGetInstance() const {
+    const KOzaField* field = mCurrentList ? mCurrentList->GetCurrentField() : nullptr;
+    return field ? field->GetReadCurrentIndex() : 0;
+}
+
 /// The occurrence that reads address, or null.
 KOzaFieldInstance* KOza::GetReadInstance() const {
     const KOzaField* field = mCurrentList ? mCurrentList->GetCurrentField() : nullptr;

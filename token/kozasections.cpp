@@ -208,7 +208,7 @@ bool KOza::ProjectWriteSectionHeader() {
 }
 
 bool KOza::ProjectCreateExtensionSection(bool replaceLast) {
-    if (IsErrorPending() || !IsOpened() || mCurrentSection != -1 || !mBinary)
+    if (IsErrorPending() || !IsOpened() || mCurrentSection != -1 || !mBinary || mSections.GetCount() == 0)
         return false;
     if (mAccess == eCreated)
         mTopLayer->SetPosition(mCreatedEnd);
@@ -262,8 +262,11 @@ bool KOza::WriteSectionEnd() {
     }
     if (mAppendStart >= 0)
         return EndAppending();
-    if (IsErrorPending())
+    if (IsErrorPending()) {
+        // The next section takes its place, and without the main one there is none.
+        mSections.RemoveLast();
         return false;
+    }
     mCreatedEnd = static_cast<int>(mTopLayer->GetPosition());
     return true;
 }

@@ -27,6 +27,8 @@ constexpr char kSeparators[] = "@:;,{} \t\n\v\f\r";
 
 const char* const kQuoteValue = "Write field error : ASCII files hold no quote as a character";
 const char* const kNullValue = "Write field error : NULL value";
+const char* const kRawNotComplete = "Write field error : Raw value not complete";
+const char* const kRawTooLong = "Write field error : Raw value longer than its size";
 const char* const kSectionNotOpened = "Write field error : Section not opened";
 const char* const kFieldNotOpened = "Write field error : Field not opened";
 const char* const kBlockNotOpened = "Write field error : Block not opened";
@@ -70,7 +72,7 @@ KString ToText(float value) {
 
 bool KOza::RefuseWriting() {
     if (IsOpened())
-        mError.SetLastError(kOzaErrorInvalidData, kSectionNotOpened);
+        mError.SetLastError(kOzaErrorInvalidData, mWriting ? kRawNotComplete : kSectionNotOpened);
     return false;
 }
 
@@ -79,15 +81,17 @@ void KOza::CheckWritten() {
         mError.SetLastErrorID(kOzaErrorNoSpace);
 }
 
-void KOza::TestFieldOpened() {
+bool KOza::IsFieldOpened() {
     if (mFieldCounter == 0)
         mError.SetLastError(kOzaErrorInvalidData, kFieldNotOpened);
+    return mFieldCounter != 0;
 }
 
 void KOza::ClearWritingState() {
     mFieldCounter = mNesting = mContinuationIndent = mColumn = 0;
     mPendingRecords[0] = {};
     mGatheredSize = 0;
+    mRawRest = 0;
 }
 
 // Fields.
@@ -95,8 +99,10 @@ void KOza::ClearWritingState() {
 void KOza::FieldWriteBegin(const char* name) {
     if (!CanWrite())
         return;
-    if (mFieldCounter != 0)
+    if (mFieldCounter != 0) {
         mError.SetLastError(kOzaErrorInvalidData, "Begin Field error last field not closed");
+        return;
+    }
     mFieldCounter = 1;
     if (mBinary) {
         BinaryBeginField(name);
@@ -119,9 +125,8 @@ void KOza::FieldWriteEnd() {
 }
 
 void KOza::FieldWriteBlockBegin() {
-    if (!CanWrite())
+    if (!CanWrite() || !IsFieldOpened())
         return;
-    TestFieldOpened();
     if (mNesting == kOzaMaxNesting) {
         mError.SetLastError(kOzaErrorInvalidData, kTooManyBlocks);
         return;
@@ -244,9 +249,8 @@ void KOza::FieldWriteDn(const char* name, const double* values, unsigned int cou
 // Values. Whether they reached the file is asked once a field: the layers keep an error until it is cleared.
 
 template <typename T> void KOza::WriteValues(char type, const T* values, unsigned int count) {
-    if (!CanWrite() || count == 0)
+    if (!CanWrite() || count == 0 || !IsFieldOpened())
         return;
-    TestFieldOpened();
     if (mBinary) {
         BinaryWriteValues(type, values, count);
         return;
@@ -289,9 +293,8 @@ void KOza::FieldWriteCH(char value) {
 }
 
 void KOza::FieldWriteC(const char* value) {
-    if (!CanWrite())
+    if (!CanWrite() || !IsFieldOpened())
         return;
-    TestFieldOpened();
     if (!value) {
         mError.SetLastError(kOzaErrorInvalidData, kNullValue);
         return;
@@ -328,15 +331,16 @@ void KOza::FieldWriteR(const void* data, int size) {
 }
 
 bool KOza::BinaryWriteRawSize(int size) {
-    if (!CanWrite())
+    if (!CanWrite() || !IsFieldOpened())
         return false;
-    TestFieldOpened();
-    if (size < 0)
+    if (size < 0) {
         mError.SetLastErrorID(kOzaErrorInvalidData);
-    if (IsErrorPending())
         return false;
-    if (mBinary)
+    }
+    if (mBinary) {
         BinaryWriteCounted('R', size);
+        mRawRest = size;
+    }
     ++mFieldCounter;
     CheckWritten();
     return !IsErrorPending();
@@ -347,9 +351,14 @@ bool KOza::BinaryWriteRawBlock(const void* data, int size) {
         mError.SetLastError(kOzaErrorInvalidData, kNullValue);
         return false;
     }
-    if (!CanWrite() || !mBinary || size < 0)
+    if (IsErrorPending() || (mRawRest == 0 && !CanWrite()) || !mBinary || size < 0)
         return false;
+    if (size > mRawRest) {
+        mError.SetLastError(kOzaErrorInvalidData, kRawTooLong);
+        return false;
+    }
     mTopLayer->Write(data, static_cast<unsigned int>(size));
+    mRawRest -= size;
     CheckWritten();
     return !IsErrorPending();
 }
@@ -458,9 +467,16 @@ void KOza::WriteComments(const char* text) {
         mError.SetLastErrorID(kOzaErrorNotOpened);
     if (!CanWrite() || mBinary)
         return;
+    // Only a whole line is a comment, so each line needs its mark.
+    if (mFieldCounter != 0)
+        ASCIIWrite("\n");
     ASCIIWriteIndent();
     if (*text)
         ASCIIWrite(";");
+    for (; const char* end = std::strchr(text, '\n'); text = end + 1) {
+        ASCIIWrite(KString(text, static_cast<int>(end - text)));
+        ASCIIWrite("\n;");
+    }
     ASCIIWrite(text);
     ASCIIWrite("\n");
     CheckWritten();

@@ -1,6 +1,7 @@
 // The TIFF files in which images are embedded.
 
 #include "kbaselib/kfile.h"
+#include "kbaselib/kfilereplacement.h"
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/media/kozaimageconverter.h"
 
@@ -108,6 +109,21 @@ bool WriteTags(TIFF* file, bool compress, const ImageConverterBuffer& buffer) {
            (buffer.mBytesPerPixel != 4 || TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &associatedAlpha));
 }
 
+bool WriteFile(const char* path, bool compress, const ImageConverterBuffer& buffer) {
+    const TiffFile file(TIFFOpen(path, "w"));
+    if (!file || !WriteTags(file.get(), compress, buffer))
+        return false;
+
+    for (int row = 0; row < buffer.mHeight; ++row) {
+        if (TIFFWriteScanline(file.get(), buffer.mPixels + row * buffer.GetRowSize(), row, 0) < 0) {
+            TIFFError("WriteFile", "failure in WriteScanline\n");
+            return false;
+        }
+    }
+    // On a full disk every row may succeed, and only this tells.
+    return TIFFFlush(file.get()) != 0;
+}
+
 } // namespace
 
 void ExpandYCrCb(const unsigned char* source, unsigned char* row, int width, int horizontalSubsampling) {
@@ -143,18 +159,9 @@ bool ReadFromTif(KString fileName, ImageConverterBuffer& buffer, bool deleteAfte
 bool WriteToTif(KString fileName, bool compress, ImageConverterBuffer& buffer) {
     if (!buffer.mPixels || (buffer.mColorMode == ImageConverterBuffer::kYCbCr && buffer.mBytesPerPixel != 3))
         return false;
-    const TiffFile file(TIFFOpen(fileName, "w"));
-    if (!file || !WriteTags(file.get(), compress, buffer))
-        return false;
-
-    for (int row = 0; row < buffer.mHeight; ++row) {
-        if (TIFFWriteScanline(file.get(), buffer.mPixels + row * buffer.GetRowSize(), row, 0) < 0) {
-            TIFFError("WriteFile", "failure in WriteScanline\n");
-            return false;
-        }
-    }
-    // On a full disk every row may succeed, and only this tells.
-    return TIFFFlush(file.get()) != 0;
+    KFileReplacement replacement;
+    return !FileIsReadOnly(fileName) && replacement.Begin(fileName) &&
+           WriteFile(replacement.GetPath(), compress, buffer) && replacement.Finish();
 }
 
 bool IsCompressedTif(KString fileName) {

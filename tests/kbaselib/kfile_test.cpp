@@ -79,6 +79,8 @@ TEST(KFile, CopiesFilesAndReportsWhatFails) {
     EXPECT_EQ(scratch.Read("source"), text);
 
     EXPECT_FALSE(copy("copy", "missing"));
+    EXPECT_FALSE(copy("copy", "."));
+    EXPECT_EQ(scratch.Read("copy"), text);
     EXPECT_FALSE(copy("copy", "empty"));
     EXPECT_TRUE(FileExist((scratch / "copy").c_str()));
     EXPECT_EQ(scratch.Read("copy"), "");

@@ -127,6 +127,7 @@ TEST_P(EachForm, EveryValueComesBackFromAmongOthers) {
     };
     const std::string characters = "a1 '{}:,;@\n\t\r\\%\xE4";
     const double numbers[] = {DBL_MAX, -DBL_MAX, 0.1, -1e-300, 123456789012345};
+    const char* const names[] = {"A: {name}", "Plain", "", "}"};
 
     // What is written, and how it reads.
     std::vector<std::pair<std::function<void(KOza&)>, std::function<bool(KOza&)>>> values;
@@ -154,7 +155,7 @@ TEST_P(EachForm, EveryValueComesBackFromAmongOthers) {
     KOza file;
     ASSERT_TRUE(Create(file, GetPath("scene")));
     for (std::size_t i = 0; i < values.size(); i += 6) {
-        const KOza::WriteField field(file, i % 4 ? "Plain" : "A: {name}");
+        const KOza::WriteField field(file, names[i / 6 % 4]);
         for (std::size_t k = i; k < i + 6; ++k)
             values[k].first(file);
         if (i % 5 == 0) {
@@ -166,7 +167,7 @@ TEST_P(EachForm, EveryValueComesBackFromAmongOthers) {
     ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true));
     EXPECT_FALSE(file.IsSectionCutOff());
     for (std::size_t i = 0; i < values.size(); i += 6) {
-        const KOza::ReadField field(file, i % 4 ? "Plain" : "A: {name}");
+        const KOza::ReadField field(file, names[i / 6 % 4]);
         ASSERT_EQ(file.FieldReadGetCount(), 6) << i;
         for (std::size_t k = i; k < i + 6; ++k)
             EXPECT_TRUE(values[k].second(file)) << k;
@@ -391,6 +392,14 @@ TEST_F(ProjectFolder, ReportsMisuseAndThenWritesNothing) {
         {"Write field error : Block not opened", [](KOza& file) { file.FieldWriteBlockEnd(); }},
         {"Write field error : NULL value", [](KOza& file) { file.FieldWriteC("A", nullptr); }},
         {"Write field error : NULL value", [](KOza& file) { file.BinaryWriteRawBlock(nullptr, 5); }},
+        {"Write field error : Raw value longer than its size",
+         [](KOza& file) { file.BinaryWriteRawBlock("ab", 2); }},
+        {"Write field error : Raw value not complete",
+         [](KOza& file) {
+             file.FieldWriteBegin("A");
+             file.BinaryWriteRawSize(3) && file.BinaryWriteRawBlock("ab", 2);
+             file.FieldWriteEnd();
+         }},
     };
     for (const auto& [message, misuse] : cases) {
         KOza file;
@@ -405,6 +414,15 @@ TEST_F(ProjectFolder, ReportsMisuseAndThenWritesNothing) {
         // The error was the old project's.
         EXPECT_TRUE(file.ProjectCreate(GetPath("next").c_str(), true));
         EXPECT_TRUE(file.ProjectClose());
+
+        // Clearing it does not bring the section back, and no other takes the place of the main one.
+        EXPECT_TRUE(file.ProjectCreate(GetPath("next").c_str(), true));
+        misuse(file);
+        EXPECT_FALSE(file.ProjectCloseSection());
+        file.GetError().ClearLastError();
+        EXPECT_FALSE(file.ProjectCreateExtensionSection(false));
+        EXPECT_FALSE(file.ProjectClose());
+        EXPECT_TRUE(file.ProjectOpen(GetPath("next").c_str(), false, true));
     }
 }
 

@@ -47,10 +47,13 @@ TEST_F(ProjectPaths, TemporaryProjectsReplaceTheOldOne) {
     EXPECT_EQ(ReadFile("scene.oza"), "old");
 
     WriteFile("scene.tmp", "new");
+    const auto privately = std::filesystem::perms(0600);
+    std::filesystem::permissions(path, privately);
     std::filesystem::create_directories(GetPath("scene.ozd/inner"));
     WriteFile("scene.ozd/inner/file", "x");
     EXPECT_TRUE(KOza::SwapFromTmpProject(path.c_str(), nullptr));
     EXPECT_EQ(ReadFile("scene.oza"), "new");
+    EXPECT_EQ(std::filesystem::status(path).permissions(), privately);
     EXPECT_EQ(CountFiles(), 1);
 }
 

@@ -141,9 +141,10 @@ TEST_F(Sections, SurviveEveryWritingOperationAtEveryMoment) {
         [](KOza& file) { file.FieldWriteTS("Span", KTimeSpan()); },
         [](KOza& file) { file.FieldWriteR("raw", 3); },
         [](KOza& file) { file.BinaryWriteRawSize(2) && file.BinaryWriteRawBlock("ab", 2); },
-        [](KOza& file) { file.BinaryWriteRawBlock("", 0); },
+        [](KOza& file) { file.BinaryWriteRawSize(3); },
+        [](KOza& file) { file.BinaryWriteRawBlock("ab", 2); },
         [&](KOza& file) { file.FieldWriteEmbeddedFile(media.c_str(), media.c_str()); },
-        [](KOza& file) { file.WriteComments("comment"); },
+        [](KOza& file) { file.WriteComments("two\n} lines"); },
         [](KOza& file) { file.WritePassword("secret"); },
         [](KOza& file) { file.SetCreationTime("2001-01-01 01:01:01:001"); },
         [](KOza& file) { file.ProjectOpenMainSection(); },
@@ -152,6 +153,8 @@ TEST_F(Sections, SurviveEveryWritingOperationAtEveryMoment) {
         [](KOza& file) { file.ProjectCreateExtensionSection(true); },
         [](KOza& file) { file.ProjectRemoveLastExtensionSection(); },
         [](KOza& file) { file.ProjectCloseSection(); },
+        // Whoever clears an error goes on with what was complete before it.
+        [](KOza& file) { file.GetError().ClearLastError(); },
     };
     const auto begin = [&](KOza& file, unsigned int way) {
         if (way < 3) {

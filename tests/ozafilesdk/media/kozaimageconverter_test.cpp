@@ -149,6 +149,7 @@ TEST_F(TiffTest, AFullDiskIsAFailure) {
         const rlimit low{limit, before.rlim_max};
         setrlimit(RLIMIT_FSIZE, &low);
         EXPECT_FALSE(WriteToTif(mPath.c_str(), false, buffer)) << limit;
+        EXPECT_EQ(std::filesystem::file_size(mPath), size);
     }
     setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);

@@ -1,0 +1,72 @@
+#include "kbaselib/kfilereplacement.h"
+
+#include "kbaselib/kfile.h"
+#include "tests/kbaselib/scratchdirectory.h"
+
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+void Fill(const KFileReplacement& file, const std::string& text) {
+    std::ofstream(file.GetPath().ToChars(), std::ios::binary) << text;
+}
+
+} // namespace
+
+TEST(KFileReplacement, OnlyACompleteFileTakesThePlace) {
+    const ScratchDirectory scratch;
+    // A file that is new, one that is there, and one behind a link.
+    std::filesystem::create_symlink("target", scratch / "link");
+    for (const char* name : {"plain", "plain", "link", "link"}) {
+        const std::string old = scratch.Read(name);
+        const auto countFiles = [&] {
+            return std::distance(std::filesystem::directory_iterator(scratch.GetPath()), {});
+        };
+        const auto count = countFiles();
+        {
+            KFileReplacement file;
+            ASSERT_TRUE(file.Begin((scratch / name).c_str()));
+            Fill(file, "incomplete");
+            // An old file is there all the time.
+            EXPECT_TRUE(old.empty() || scratch.Read(name) == old);
+        }
+        EXPECT_EQ(scratch.Read(name), old);
+        EXPECT_EQ(countFiles(), count);
+
+        KFileReplacement file;
+        ASSERT_TRUE(file.Begin((scratch / name).c_str()));
+        Fill(file, old + "new");
+        EXPECT_TRUE(file.Finish());
+        EXPECT_EQ(scratch.Read(name), old + "new");
+        EXPECT_EQ(countFiles(), old.empty() ? count + 1 : count);
+    }
+    EXPECT_TRUE(std::filesystem::is_symlink(scratch / "link"));
+
+    EXPECT_FALSE(KFileReplacement().Begin((scratch / "missing/file").c_str()));
+    EXPECT_FALSE(KFileReplacement().Begin(""));
+}
+
+TEST(KFileReplacement, KeepsRightsAndOwner) {
+    const ScratchDirectory scratch;
+    scratch.Write("file", "old");
+    const std::string path = scratch / "file";
+    // Only root can give a file away.
+    ASSERT_TRUE(geteuid() != 0 || chown(path.c_str(), 65534, 65534) == 0);
+    chmod(path.c_str(), 0640);
+    struct stat before, after;
+    stat(path.c_str(), &before);
+
+    KFileReplacement file;
+    ASSERT_TRUE(file.Begin(path.c_str()));
+    Fill(file, "new");
+    ASSERT_TRUE(file.Finish());
+    stat(path.c_str(), &after);
+    EXPECT_EQ(after.st_mode, before.st_mode);
+    EXPECT_EQ(after.st_uid, before.st_uid);
+    EXPECT_EQ(after.st_gid, before.st_gid);
+    EXPECT_EQ(scratch.Read("file"), "new");
+}
