@@ -170,8 +170,9 @@ TEST_F(AttributeTest, AttributesAndNodesGoInAnyOrder) {
     for (const bool nodeFirst : {true, false}) {
         KOzaCamera* camera = mManager->CreateKOzaCamera();
         KOzaNode* node = CreateAnimatedNode(camera);
-        if (nodeFirst)
+        if (nodeFirst) {
             EXPECT_TRUE(mManager->DestroyKOzaNode(node, false));
+        }
         EXPECT_EQ(camera->GetNode(), nodeFirst ? nullptr : node);
         camera->SetDefaultRoll(3);
         EXPECT_EQ(camera->GetDefaultRoll(), 3);

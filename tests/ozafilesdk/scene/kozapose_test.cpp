@@ -25,7 +25,8 @@ protected:
     std::vector<int> GetBindPoseIndices(const char* name) {
         KArrayTemplate<KOzaPose*> poses;
         KArrayTemplate<int> indices;
-        EXPECT_EQ(KOzaPose::GetBindPoseContaining(*mManager, name, poses, indices), poses.GetCount() > 0);
+        const bool isFound = KOzaPose::GetBindPoseContaining(*mManager, name, poses, indices);
+        EXPECT_EQ(isFound, poses.GetCount() > 0);
         return {indices.begin(), indices.end()};
     }
 
