@@ -5,9 +5,6 @@
 
 namespace ozaplugins_200602_KBaselib {
 
-namespace {
-
-// The angle plus the whole turns that bring it within half a turn of the reference.
 double MoveNear(double angle, double reference) {
     const double turns = (reference - angle) / 360;
     double wholeTurns = std::trunc(turns);
@@ -17,6 +14,8 @@ double MoveNear(double angle, double reference) {
         --wholeTurns;
     return angle + 360 * wholeTurns;
 }
+
+namespace {
 
 double GetSquareDistance(const double* a, const double* b) {
     return (a[0] - b[0]) * (a[0] - b[0]) + (a[1] - b[1]) * (a[1] - b[1]) + (a[2] - b[2]) * (a[2] - b[2]);

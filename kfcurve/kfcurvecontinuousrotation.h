@@ -2,6 +2,9 @@
 
 namespace ozaplugins_200602_KBaselib {
 
+/// The angle plus the whole turns that bring it within half a turn of the reference.
+double MoveNear(double angle, double reference);
+
 /// Finds, among all Euler angles of one rotation, those closest to a reference, so that curves keyed with
 /// them do not swing the long way round.
 ///

@@ -51,12 +51,31 @@ bool GoesOnBeyondKeys(const KFCurve& curve) {
            curve.GetPostExtrapolation() != kExtrapolationConstant;
 }
 
+/// How far the keys' span is repeated on one side; 0 for what never ends.
+std::int64_t GetRepeatedTicks(unsigned extrapolation, unsigned count, KTime span) {
+    const bool repeats = extrapolation == kExtrapolationRepetition || extrapolation == kExtrapolationMirror;
+    std::int64_t ticks = 0;
+    const bool isTooFar = __builtin_mul_overflow(span.GetTicks(), std::int64_t(count), &ticks) ||
+                          ticks > kPlusInfinity.GetTicks() / 4;
+    return repeats && count != kExtrapolationEndless && !isTooFar ? ticks : 0;
+}
+
 /// Widens a span to the times at which a node or its layers change. While a time warp stands still, so does
-/// what it warps.
-void WidenToChanges(const KFCurveNode& node, bool isHeld, KTime& start, KTime& stop) {
+/// what it warps. The repetitions of time warps count when asked for.
+void WidenToChanges(const KFCurveNode& node, bool isHeld, bool withRepetitions, KTime& start, KTime& stop) {
     for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
         if (const KFCurveNode* warp = layer->TimeWarpGet()) {
-            WidenToChanges(*warp, false, start, stop);
+            WidenToChanges(*warp, false, withRepetitions, start, stop);
+            const KFCurve* curve = warp->FCurveGet();
+            if (withRepetitions && curve && curve->KeyGetCount() > 0) {
+                const KTime first = curve->KeyGetTime(0), last = curve->KeyGetTime(curve->KeyGetCount() - 1);
+                const KTime before(GetRepeatedTicks(curve->GetPreExtrapolation(),
+                                                    curve->GetPreExtrapolationCount(), last - first));
+                const KTime after(GetRepeatedTicks(curve->GetPostExtrapolation(),
+                                                   curve->GetPostExtrapolationCount(), last - first));
+                start = std::min(start, first - before);
+                stop = std::max(stop, last + after);
+            }
             isHeld = !warp->FCurveGet() || !GoesOnBeyondKeys(*warp->FCurveGet());
         }
         const KFCurve* curve = layer->FCurveGet();
@@ -65,7 +84,7 @@ void WidenToChanges(const KFCurveNode& node, bool isHeld, KTime& start, KTime& s
             stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
         }
         for (int i = 0; i < layer->GetCount(); ++i)
-            WidenToChanges(*layer->Get(i), isHeld, start, stop);
+            WidenToChanges(*layer->Get(i), isHeld, withRepetitions, start, stop);
     }
 }
 
@@ -129,7 +148,7 @@ public:
     bool Find(const KFCurveNode& node);
 
     /// From the first key to the last; false without any key.
-    bool GetTimeSpan(KTime& start, KTime& stop) const;
+    bool GetTimeSpan(KTime& start, KTime& stop, bool withRepetitions) const;
 
     Transform GetDefaults() const;
     void SetDefaults(const Transform& values);
@@ -186,11 +205,12 @@ bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
     return true;
 }
 
-bool KFCurveFilterMatrixConverter::Animation::GetTimeSpan(KTime& start, KTime& stop) const {
+bool KFCurveFilterMatrixConverter::Animation::GetTimeSpan(KTime& start, KTime& stop,
+                                                          bool withRepetitions) const {
     start = kPlusInfinity;
     stop = kMinusInfinity;
     for (const KFCurveNode* part : mParts)
-        WidenToChanges(*part, false, start, stop);
+        WidenToChanges(*part, false, withRepetitions, start, stop);
     return start <= stop;
 }
 
@@ -331,8 +351,11 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
 /// The part of the filter's span that has keys; false without any key.
 bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop,
                                                     const Animation& animation) const {
-    if (!animation.GetTimeSpan(start, stop))
+    if (!animation.GetTimeSpan(start, stop, true))
         return false;
+    // Better without the repetitions of a time warp than not at all.
+    if (GetSampleCount(start, stop, mResamplingPeriod) == 0)
+        animation.GetTimeSpan(start, stop, false);
     start = std::max(start, GetStartTime());
     stop = std::min(stop, GetStopTime());
     if (mResamplingOnFrameRateMultiple && mResamplingPeriod > KTime(0))

@@ -19,9 +19,10 @@ namespace ozaplugins_200602_KFCurve {
 /// the identity.
 ///
 /// The filter samples the transform that the curves describe with the source matrices, and replaces the
-/// curves, with all their layers and time warps, by those that describe it with the destination matrices. The
-/// node "R" then has the destination's rotation order. It needs a node
-/// with the curves X, Y and Z of "T", "R" and "S", and a resampling period.
+/// curves, with all their layers and time warps, by those that describe it with the destination matrices. Of
+/// time warps that are repeated without end, only the keys are sampled. The node "R" then has the
+/// destination's rotation order. It needs a node with the curves X, Y and Z of "T", "R" and "S", and a
+/// resampling period.
 class KFCurveFilterMatrixConverter : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterMatrixConverter, KFCurveFilter)
 public:

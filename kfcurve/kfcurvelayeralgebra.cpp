@@ -14,7 +14,6 @@ using namespace ozaplugins_200602_KBaselib;
 namespace {
 
 constexpr int kMaxValues = KFCurveNode::kMaxLayeredValues;
-constexpr int kSphericalOrder = 12;
 
 KFCurveLayerRule GetRule(const KFCurveNode* node) {
     const int valueCount = std::max(node->GetValueCount(), node->GetCount());
@@ -173,7 +172,9 @@ bool GetContinuousAngles(double* result, const double* rotation, const double* r
     if (rotationOrder != kSphericalOrder)
         return KVNGetContinuousRotation(result, rotation, reference, GetEulerAxes(rotationOrder),
                                         RepeatsFirstAxis(rotationOrder));
+    const double twist = MoveNear(rotation[0], reference[0]);
     std::copy_n(rotation, 3, result);
+    result[0] = twist;
     return false;
 }
 

@@ -66,13 +66,17 @@ private:
     KArrayTemplate<Layer> mLayers{4};
 };
 
+/// The rotation order of angles that are a twist about X and a swing.
+inline constexpr int kSphericalOrder = 12;
+
 /// The row of KmEulerAxis for a node's rotation order.
 const int* GetEulerAxes(int rotationOrder);
 
 /// Whether the third turn of a rotation order is about its first axis again.
 bool RepeatsFirstAxis(int rotationOrder);
 
-/// KVNGetContinuousRotation for a node's rotation order. Spherical angles have no other form and stay.
+/// KVNGetContinuousRotation for a node's rotation order. Of spherical angles, only the twist
+/// about X may take whole turns.
 bool GetContinuousAngles(double* result, const double* rotation, const double* reference, int rotationOrder);
 
 // The same arithmetic with a node's layer type, number of values and rotation order. The forms for one layer

@@ -1,6 +1,7 @@
 #include "kfcurve/kfcurvenode.h"
 
 #include "kbaselib/ksets.h"
+#include "kfcurve/kfcurvenodenameindex.h"
 #include "kobject/kdatatype.h"
 #include "kobject/kproperty.h"
 
@@ -12,6 +13,13 @@
 namespace ozaplugins_200602_KFCurve {
 
 using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+/// From this number on, children are searched through an index: a geometry may have thousands of shapes.
+constexpr int kManyChildren = 100;
+
+} // namespace
 
 // Life.
 
@@ -138,7 +146,7 @@ void KFCurveNode::ReleaseUnusedExtras() {
     const Extras* extras = mExtras.get();
     if (extras && !extras->TimeWarp && !extras->Template.IsSet() && !extras->DataNode.IsSet() &&
         !extras->Self.IsSet() && extras->UserLockCount == 0 && extras->NodeUpdateId == 0 &&
-        extras->Listers.GetCount() == 0 && !extras->Listeners && !extras->Search)
+        extras->Listers.GetCount() == 0 && !extras->Listeners && !extras->Search && !extras->Names)
         mExtras.reset();
 }
 
@@ -209,6 +217,8 @@ bool KFCurveNode::InsertChild(int index, KFCurveNode* child) {
     if (isLister)
         child->mExtras->Listers.InsertAt(0, this);
     const bool isLast = index == GetCount();
+    if (!isLast && mExtras)
+        mExtras->Names.reset();
     mChildren.InsertAt(index, child);
     TellChannelSearch(isLast ? child : nullptr);
     return true;
@@ -223,6 +233,8 @@ void KFCurveNode::RemoveChild(int index) {
         child->mExtras->Listers.RemoveAt(child->mExtras->Listers.Find(this));
         child->ReleaseUnusedExtras();
     }
+    if (mExtras && mExtras->Names)
+        mExtras->Names->Remove(child, index);
     mChildren.RemoveAt(index);
     TellChannelSearch(nullptr);
 }
@@ -256,6 +268,15 @@ bool KFCurveNode::IsChild(const KFCurveNode* node, bool recursive) const {
 }
 
 int KFCurveNode::Find(const char* name) const {
+    auto* self = const_cast<KFCurveNode*>(this);
+    if (GetCount() >= kManyChildren && self->MakeExtras()) {
+        std::unique_ptr<NameIndex>& names = self->mExtras->Names;
+        if (!names || !names->IsTrue())
+            names.reset(new NameIndex);
+        if (names && names->Extend(*this))
+            return names->Find(*this, name);
+        names.reset();
+    }
     for (int i = 0; i < GetCount(); ++i)
         if (kCompareNoCase(mChildren[i]->GetName(), name) == 0)
             return i;
@@ -322,9 +343,19 @@ const char* KFCurveNode::GetName() const {
     return property ? property->GetPropertyName() : static_cast<const char*>(mNameInfo->Name);
 }
 
+void KFCurveNode::SetName(const char* name) {
+    TellOfNewName();
+    mNameInfo->Name = name;
+}
+
+void KFCurveNode::TellOfNewName() const {
+    NameIndex::TotalNameChanges += std::exchange(mNameInfo->IsIndexed, false);
+}
+
 KProperty* KFCurveNode::GetProperty() const { return mNameInfo->Property.Get(); }
 
 void KFCurveNode::SetProperty(KProperty* property) {
+    TellOfNewName();
     mNameInfo->Property = HdlKObjectTemplate<KProperty>(property);
 }
 
@@ -348,6 +379,7 @@ bool KFCurveNode::IsShortName(const char* name) const {
 void KFCurveNode::SetNameInfo(NameInfo* info) {
     if (info == mNameInfo)
         return;
+    TellOfNewName();
     ReleaseNameInfo();
     mNameInfo = info ? info : MakeNameInfo();
     if (info)

@@ -64,11 +64,16 @@ public:
     struct NameInfo {
         K_SDK_ALLOCATED
 
-        KFCurveText Name;
         KFCurveText TimeWarpName;
         KDataType* DataType = nullptr;
         ozaplugins_200602_KBaselib::HdlKObjectTemplate<KProperty> Property;
         int ReferenceCount = 1;
+
+    private:
+        friend class KFCurveNode;
+
+        KFCurveText Name; ///< SetName tells those who search by it
+        bool IsIndexed = false;
     };
 
     KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType, int layerId);
@@ -103,7 +108,8 @@ public:
     virtual KFCurveNode* Get(int index) const { return mChildren[index]; }
     virtual bool IsChild(const KFCurveNode* node, bool recursive = false) const;
 
-    /// An index, or -1. Names are compared without regard to case.
+    /// An index, or -1. Names are compared without regard to case. Of many children, this costs no more than of
+    /// few.
     virtual int Find(const char* name) const;
     virtual int Find(const KFCurveNode* node) const;
     virtual KFCurveNode* Find(const KDataType* type) const;
@@ -123,6 +129,8 @@ public:
 
     /// The name of the bound property, when there is one.
     const char* GetName() const;
+    /// Renames all nodes that share the names. It shows once no property is bound.
+    void SetName(const char* name);
     /// A second name, which users may give; files hold it as "UserName".
     const char* GetTimeWarpName() const { return mNameInfo->TimeWarpName; }
     void SetTimeWarpName(const char* name) { mNameInfo->TimeWarpName = name; }
@@ -510,6 +518,7 @@ private:
         int DeliveryDepth = 0;
     };
     struct ChannelSearch;
+    struct NameIndex;
     /// What few nodes have. Made on first use.
     struct Extras {
         K_SDK_ALLOCATED
@@ -526,6 +535,7 @@ private:
         int NodeUpdateId = 0;
         std::unique_ptr<Notifier> Listeners;
         std::unique_ptr<ChannelSearch> Search; ///< while channels are read into the node
+        std::unique_ptr<NameIndex> Names;      ///< since one of many children was searched for
     };
 
     static NameInfo* MakeNameInfo();
@@ -583,6 +593,8 @@ private:
     void CorrectLayerType(int sectionVersion);
     KFCurveNode* TakeChannel(unsigned reading, const char* name);
     void TellChannelSearch(const KFCurveNode* addedLast);
+    /// To be called before the names of this node change.
+    void TellOfNewName() const;
     void EndChannelSearch();
     void ShareWithObjectLayer(const KFCurveNode& parent, const char* name);
 

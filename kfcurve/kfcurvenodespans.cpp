@@ -85,8 +85,13 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* rotation, co
     // Half a turn is as near on either side; rounding noise must not decide for one.
     constexpr double halfTurn = 0.5000000000000002;
 
-    double unused[3];
-    const bool isMirrored = GetContinuousAngles(unused, rotation, reference, mRotationOrder);
+    double angles[3];
+    const bool isMirrored = GetContinuousAngles(angles, rotation, reference, mRotationOrder);
+    if (mRotationOrder == kSphericalOrder) {
+        for (int axis = 0; axis < 3; ++axis)
+            offset[axis] = angles[axis] - rotation[axis];
+        return false;
+    }
     const int middleAxis = GetEulerAxes(mRotationOrder)[1];
     for (int axis = 0; axis < 3; ++axis) {
         const bool isMiddle = axis == middleAxis;

@@ -1,5 +1,6 @@
 #include "kbaselib/ksets.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurvenodenameindex.h"
 #include "token/koza.h"
 
 #include <cstring>
@@ -221,7 +222,7 @@ void KFCurveNode::EndChannelSearch() {
 bool KFCurveNode::OzaRetrieve(KOza* oza, bool defaultOnly, bool create, bool color) {
     if (!oza->FieldReadBegin("Channel"))
         return false;
-    mNameInfo->Name = oza->FieldReadC();
+    SetName(oza->FieldReadC());
     mNameInfo->TimeWarpName = mNameInfo->Name;
     OzaInternalRetrieve(oza, defaultOnly, create, color);
     oza->FieldReadEnd();

@@ -273,7 +273,6 @@ std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
 
 void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
     struct Channel {
-        KOzaTakeNode* TakeNode;
         KFCurveNode* Node;
         HdlKObjectTemplate<KProperty> Property;
     };
@@ -282,7 +281,7 @@ void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
         for (const PropertyName& entry : names) {
             KProperty* property = entry.Property.Get();
             if (KFCurveNode* node = property ? FindPropertyChannel(*property, *GetTakeNode(i)) : nullptr)
-                channels.push_back({GetTakeNode(i), node, property});
+                channels.push_back({node, property});
         }
     }
 
@@ -292,8 +291,10 @@ void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
             property->SetPropertyName(entry.Name, false);
     }
     for (const Channel& channel : channels) {
-        if (const KProperty* property = channel.Property.Get())
-            channel.TakeNode->RenameChannel(*channel.Node, property->GetPropertyName());
+        if (const KProperty* property = channel.Property.Get()) {
+            channel.Node->SetName(property->GetPropertyName());
+            channel.Node->SetTimeWarpName(property->GetPropertyName());
+        }
     }
 }
 

@@ -40,7 +40,7 @@ void RenameChannel(KFCurveNode& root, const char* name, const char* newName) {
         return;
     root.Remove(root.Find(channel));
     channel->SetNameInfo(nullptr);
-    channel->GetNameInfo()->Name = newName;
+    channel->SetName(newName);
     channel->SetTimeWarpName(newName);
     root.Add(channel);
 }

@@ -17,9 +17,6 @@ namespace {
 
 constexpr const char* kMessages[] = {"Curve not found"};
 
-/// From this number on, channels are searched through an index: a constraint may have thousands of sources.
-constexpr int kManyChannels = 100;
-
 /// Gives a copied tree what a clone leaves out. Nodes that shared a time warp share its copy.
 void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& timeWarps) {
     for (KFCurveNode* layer = source->LayerGet(); layer; layer = layer->LayerGet())
@@ -37,26 +34,6 @@ void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& 
 }
 
 } // namespace
-
-/// The first channels of the root, by name. Whoever changes the root does not tell.
-struct KOzaTakeNode::ChannelIndex {
-    K_SDK_ALLOCATED
-
-    /// From 1.
-    KCharPtrSet Positions;
-    int Count = 0;
-    KString LastName;
-
-    /// New channels come last. So when one has gone, the last place is empty or has another name.
-    bool IsTrueFor(const KFCurveNode& root) const {
-        return Count <= root.GetCount() && (Count == 0 || LastName == root.Get(Count - 1)->GetName());
-    }
-    void Extend(const KFCurveNode& root) {
-        for (; Count < root.GetCount(); ++Count)
-            Positions.Add(root.Get(Count)->GetName(), Count + 1);
-        LastName = root.Get(Count - 1)->GetName();
-    }
-};
 
 // Life.
 
@@ -83,21 +60,7 @@ KError& KOzaTakeNode::GetError() {
 
 // Finding curves.
 
-KFCurveNode* KOzaTakeNode::FindChannel(const char* name) const {
-    if (mRoot->GetCount() < kManyChannels)
-        return mRoot->Get(mRoot->Find(name));
-    if (!mChannels || !mChannels->IsTrueFor(*mRoot))
-        mChannels.reset(new ChannelIndex);
-    if (mChannels->Count < mRoot->GetCount())
-        mChannels->Extend(*mRoot);
-    return mRoot->Get(static_cast<int>(mChannels->Positions.Get(name)) - 1);
-}
-
-void KOzaTakeNode::RenameChannel(KFCurveNode& channel, const char* name) {
-    channel.SetTimeWarpName(name);
-    channel.GetNameInfo()->Name = name;
-    mChannels.reset();
-}
+KFCurveNode* KOzaTakeNode::FindChannel(const char* name) const { return mRoot->Get(mRoot->Find(name)); }
 
 bool KOzaTakeNode::GetAnimationInterval(KTime& start, KTime& stop) const {
     return mRoot->GetAnimationInterval(start, stop);

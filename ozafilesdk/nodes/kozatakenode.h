@@ -5,7 +5,6 @@
 #include "kfcurve/kfcurvenode.h"
 #include "kobject/kdatatype.h"
 
-#include <memory>
 
 namespace ozaplugins_200602 {
 
@@ -42,8 +41,6 @@ public:
 
     /// The root's child of that name, without regard to case; null when there is none.
     KFCurveNode* FindChannel(const char* name) const;
-    /// Gives one of the root's children another name.
-    void RenameChannel(KFCurveNode& channel, const char* name);
 
     /// Widens the interval to all keys; false when there are none.
     bool GetAnimationInterval(KTime& start, KTime& stop) const;
@@ -149,16 +146,12 @@ public:
     const char* GetLastErrorString() const { return mError ? mError->GetLastErrorString() : ""; }
 
 private:
-    struct ChannelIndex;
-
     KFCurve* GetSourceCurve(const KOzaObject* source, const char* channel, const char* component);
     KFCurve* Checked(KFCurve* curve);
 
     KString mName;
     KFCurveNode* mRoot;
     KError* mError = nullptr;
-    /// Made when one of many channels is searched for the first time.
-    mutable std::unique_ptr<ChannelIndex> mChannels;
 };
 
 } // namespace ozaplugins_200602

@@ -269,6 +269,21 @@ TEST_F(MatrixConverter, CleansUpAfterwards) {
     EXPECT_FALSE(mNode.IsCandidate());
 }
 
+TEST_F(MatrixConverter, TakesRepeatedTimeWarpsIntoTheKeys) {
+    AddKeys(GetCurve("T/X"), {{0, 0, kCurveLinear}, {1, 10, kCurveLinear}});
+    auto* warp = new KFCurveNode("warp", "", nullptr, 0, 0);
+    warp->FCurveSet(KFCurveCreate());
+    AddKeys(*warp->FCurveGet(), {{0, 0, kCurveLinear}, {1, 1, kCurveLinear}});
+    warp->FCurveGet()->SetPostExtrapolation(kExtrapolationRepetition);
+    warp->FCurveGet()->SetPostExtrapolationCount(2);
+    mNode.FindRecursive("T")->TimeWarpSet(warp);
+    mFilter.SetResampleTranslation(true);
+    mFilter.SetSourceMatrix(Converter::eOutsideTranslation, Translation(0, 5, 0));
+    ASSERT_TRUE(mFilter.Apply(mNode, true));
+    for (const double seconds : {0.5, 1.5, 2.5})
+        ExpectValues("T", {5, 5, 0}, Seconds(seconds));
+}
+
 TEST_F(MatrixConverter, TakesTimeWarpsIntoTheKeys) {
     AddKeys(GetCurve("T/X"), {{0, 0, kCurveLinear}, {1, 10, kCurveLinear}});
     AddKeys(GetCurve("R/X"), {{0, 0, kCurveLinear}, {1, 90, kCurveLinear}});

@@ -62,6 +62,73 @@ protected:
 
 } // namespace
 
+TEST(KFCurveNode, FindsOneOfManyChildrenWhateverHappensToThem) {
+    KBaseLib_Init();
+    KFCurveNode root("root", "root", nullptr, 0, 0);
+    std::vector<KProperty*> properties;
+    std::uint32_t state = 1;
+    const auto random = [&state](int count) {
+        state = state * 1664525 + 1013904223;
+        return static_cast<int>((state >> 8) % static_cast<unsigned>(count));
+    };
+    const auto getRandomName = [&] {
+        return (random(2) ? "Shape " : "shape ") + std::to_string(random(200));
+    };
+
+    for (int i = 0; i < 6000; ++i) {
+        const int count = root.GetCount();
+        KFCurveNode* child = count > 0 ? root.Get(random(count)) : nullptr;
+        const std::string name = getRandomName();
+        switch (child && count > 90 ? random(count > 250 ? 9 : 18) : 9) {
+        case 0:
+            child->SetName(name.c_str());
+            break;
+        case 1:
+            child->SetNameInfo(root.Get(random(count))->GetNameInfo());
+            break;
+        case 2:
+            properties.push_back(new KProperty);
+            properties.back()->SetPropertyInfo("Size", kPropertyDouble);
+            child->SetProperty(properties.back());
+            break;
+        case 3:
+            if (!properties.empty())
+                properties[random(static_cast<int>(properties.size()))]->SetPropertyName(name.c_str(), false);
+            break;
+        case 4:
+            if (!properties.empty()) {
+                std::swap(properties[random(static_cast<int>(properties.size()))], properties.back());
+                properties.back()->Destroy();
+                properties.pop_back();
+            }
+            break;
+        case 5:
+            root.SortedAdd(CreateLeaf(name.c_str()));
+            break;
+        case 6:
+            root.Delete(random(2) ? 0 : count - 1);
+            break;
+        case 7:
+        case 8:
+            root.Delete(child);
+            break;
+        default:
+            root.Add(CreateLeaf(name.c_str()));
+        }
+
+        const std::string wanted = getRandomName();
+        int expected = 0;
+        while (expected < root.GetCount() &&
+               kCompareNoCase(root.Get(expected)->GetName(), wanted.c_str()) != 0)
+            ++expected;
+        ASSERT_EQ(root.Find(wanted.c_str()), expected < root.GetCount() ? expected : -1) << i;
+    }
+    for (KProperty* property : properties)
+        property->Destroy();
+    root.Clear();
+    KBaseLib_Terminate();
+}
+
 TEST_F(KFCurveNodeTree, FindsNodesByPath) {
     const struct {
         const char* Path;

@@ -45,9 +45,10 @@ TEST(KFCurveNodeSpans, FindsTheOffsetOfTheNearestEqualAngles) {
         Values Rotation, Reference, Offset;
         bool IsMirrored;
     } cases[] = {
-        {12, {10, 20, 30}, {370, 20, -330}, {360, 0, -360}, false},
+        // A spherical rotation is another one when its swing takes a whole turn.
+        {12, {10, 20, 30}, {370, 20, -330}, {360, 0, 0}, false},
         // Half a turn stays, whole ones go.
-        {12, {0, 0, 0}, {180, 540, -180}, {0, 360, 0}, false},
+        {12, {0, 0, 0}, {540, 0, 0}, {360, 0, 0}, false},
         {0, {10, 20, 30}, {190, 160, 210}, {180, 180, 180}, true},
         {0, {10, 20, 30}, {190, 160, 570}, {180, 180, 540}, true},
         // In the order YXZ, X is the middle axis.
