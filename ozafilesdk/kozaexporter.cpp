@@ -1,3 +1,6 @@
+// Until the readers and writers of OZA files stand here, the manager makes none of these.
+#if __has_include("ozafilesdk/oza/kozareaderoza.h")
+
 #include "ozafilesdk/kozaexporter.h"
 
 #include "ozafilesdk/io/kozawriter.h"
@@ -277,3 +280,5 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject*
 }
 
 } // namespace ozaplugins_200602
+
+#endif

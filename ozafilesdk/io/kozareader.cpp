@@ -1,8 +1,7 @@
 #include "ozafilesdk/io/kozareader.h"
 
 #include "kbaselib/ksets.h"
-#include "ozafilesdk/nodes/kozanode.h"
-#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/io/kozanodenamelist.h"
 
 namespace ozaplugins_200602 {
 
@@ -25,19 +24,14 @@ KOzaReader::KOzaReader(KOzaSdkManager& manager)
     : mManager(manager), mError(sErrorTable, std::size(sErrorTable)) {}
 
 bool KOzaReader::CheckDuplicateNodeNames(KOzaNode* node, KString& message) {
-    KCharPtrSet names;
-    names.SetCaseSensitive(true);
-    bool areUnique = true;
-    for (KOzaNodeWalk walk(node); KOzaNode* current = walk.NextNode();) {
-        auto* known = names.FindEqual(current->GetName());
-        if (!known)
-            names.Add(current->GetName(), 1);
-        else if (known->Value++ == 1) {
-            message = message + "\n    " + current->GetName();
-            areUnique = false;
-        }
-    }
-    return areUnique;
+    KCharPtrSet timesSeen;
+    timesSeen.SetCaseSensitive(true);
+    return ListFaultyNodeNames(node, message, [&](const char* name) {
+        auto* seen = timesSeen.FindEqual(name);
+        if (!seen)
+            timesSeen.Add(name, 1);
+        return seen && seen->Value++ == 1;
+    });
 }
 
 } // namespace ozaplugins_200602

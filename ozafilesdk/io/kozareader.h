@@ -55,6 +55,7 @@ public:
     virtual bool CheckDuplicateNodeNames(KOzaNode* node, KString& message);
 
     KError& GetError() { return mError; }
+    const KError& GetError() const { return mError; }
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

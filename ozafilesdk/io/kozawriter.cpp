@@ -1,7 +1,6 @@
 #include "ozafilesdk/io/kozawriter.h"
 
-#include "ozafilesdk/nodes/kozanode.h"
-#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/io/kozanodenamelist.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <cstring>
@@ -53,14 +52,8 @@ KOzaNode* KOzaWriter::FindRootNode(KOzaScene& scene) {
 }
 
 bool KOzaWriter::CheckSpaceInNodeNameRecursive(KOzaNode* node, KString& message) {
-    bool hasNoSpace = true;
-    for (KOzaNodeWalk walk(node); KOzaNode* current = walk.NextNode();) {
-        if (std::strpbrk(current->GetName(), " \t\n")) {
-            message = message + "\n    " + current->GetName();
-            hasNoSpace = false;
-        }
-    }
-    return hasNoSpace;
+    return ListFaultyNodeNames(node, message,
+                               [](const char* name) { return std::strpbrk(name, " \t\n") != nullptr; });
 }
 
 } // namespace ozaplugins_200602

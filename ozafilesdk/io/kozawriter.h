@@ -61,6 +61,7 @@ public:
     virtual bool CheckSpaceInNodeNameRecursive(KOzaNode* node, KString& message);
 
     KError& GetError() { return mError; }
+    const KError& GetError() const { return mError; }
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
