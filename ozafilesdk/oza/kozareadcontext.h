@@ -1,0 +1,59 @@
+#pragma once
+
+#include "kbaselib/knamemap.h"
+#include "ozafilesdk/scene/kozascene.h"
+#include "token/iozaobject.h"
+
+namespace ozaplugins_200602 {
+
+class KOzaCamera;
+class KOzaIO;
+class KStreamOptionsOza;
+struct KOzaExtractedMedia;
+
+/// What all blocks of one read scene share. The driver makes it for one read.
+///
+/// Blocks are read by functions, one header for each kind, from the block that is open.
+struct KOzaReadContext {
+    /// A name that a block mentions before its bearer is there, and who mentioned it.
+    template <typename Object> struct Mention {
+        KString Name;
+        Object* By;
+    };
+
+    ozaplugins_200602_KOzaObject::IOzaObject& File;
+    KOzaScene& Scene;
+    KStreamOptionsOza& Options;
+    KOzaSdkManager& Manager;
+    /// Whom to tell what is going on.
+    KOzaIO& FrontEnd;
+    /// The reader's own: whoever fails sets it.
+    KError& Error;
+    /// The files that this reader took out of the scene file; they outlast the read.
+    KOzaExtractedMedia& Media;
+
+    /// Whether the layout is that of files before version 6. Where the two differ, one function has a branch.
+    bool IsBeforeVersion6() const { return File.IsBeforeVersion6(); }
+
+    /// The nodes that this read made, by their names in the file ("Model::Arm"): renaming does not change
+    /// them. Those that are destroyed on the way are taken out.
+    ozaplugins_200602_KBaselib::KNameMap<KOzaNode> Nodes{true};
+
+    // Before version 6, what is connected when all nodes are there.
+    KArrayTemplate<Mention<KOzaNode>> LookAtTargets;
+    KArrayTemplate<Mention<KOzaNode>> UpVectorNodes;
+    KArrayTemplate<Mention<KOzaCamera>> CameraBackgrounds;
+};
+
+/// The nodes below a node by their current names ("Model::Arm"); of those that bear one name, the first of
+/// a depth-first search.
+class KOzaNodeNames {
+public:
+    explicit KOzaNodeNames(KOzaNode& root);
+    KOzaNode* Find(const char* name) const { return mNodes.Find(name); }
+
+private:
+    ozaplugins_200602_KBaselib::KNameMap<KOzaNode> mNodes{true};
+};
+
+} // namespace ozaplugins_200602
