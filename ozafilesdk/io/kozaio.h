@@ -1,0 +1,77 @@
+#pragma once
+
+#include "kbaselib/kerror.h"
+#include "kbaselib/kstring.h"
+#include "kobject/kstream.h"
+#include "ozafilesdk/nodes/kozamanaged.h"
+
+namespace ozaplugins_200602 {
+
+using ozaplugins_200602_KBaselib::KStreamOptions;
+
+/// What importer and exporter share: the name of their file, the error of the last operation, and the way on
+/// which readers and writers report how far they are.
+class KOzaIO : public KOzaManaged {
+public:
+    enum EError : int {
+        eFileCorrupted = 0,
+        eFileVersionNotSupportedYet = 1,
+        eFileVersionNotSupportedAnymore = 2,
+        eFileNotOpened = 3,
+        eFileNotCreated = 4,
+        eOutOfDiskSpace = 5,
+        eUninitializedFileName = 6,
+        eUnidentifiedError = 7,
+        eIndexOutOfRange = 8,
+        ePasswordError = 9,
+        eStreamOptionsNotSet = 10,
+    };
+
+    explicit KOzaIO(KOzaSdkManager& manager);
+    KOzaIO(const KOzaIO&) = delete;
+    KOzaIO& operator=(const KOzaIO&) = delete;
+
+    /// Names the file, and comes before everything else.
+    virtual bool Initialize(const char* fileName);
+    virtual KString GetFileName() const { return mFileName; }
+
+    /// For readers and writers: passes the progress, in percent, to the callback of the options in use. It
+    /// shows "message - detail", or the message alone when there is no detail.
+    virtual void ProgressUpdate(const char* title, const char* message, const char* detail, float percent);
+
+    KError& GetError() { return mError; }
+    int GetLastErrorID() const { return mError.GetLastErrorID(); }
+    const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
+
+    /// What the reader or writer had to say after the last import or export, success or not.
+    void GetMessage(KString& message) const { message = mMessage; }
+
+    /// The version of the files that the SDK writes unless it is told otherwise.
+    static void GetCurrentVersion(int& major, int& minor, int& revision);
+
+protected:
+    /// Makes options those of the read or write in progress. Nested ones end with the outer one's options.
+    class CurrentOptions {
+    public:
+        CurrentOptions(KOzaIO& io, KStreamOptions* options) : mIO(io), mOuter(io.mCurrentOptions) {
+            io.mCurrentOptions = options;
+        }
+        ~CurrentOptions() { mIO.mCurrentOptions = mOuter; }
+        CurrentOptions(const CurrentOptions&) = delete;
+        CurrentOptions& operator=(const CurrentOptions&) = delete;
+
+    private:
+        KOzaIO& mIO;
+        KStreamOptions* mOuter;
+    };
+
+    KError mError;
+    KString mFileName;
+    KOzaSdkManager& mManager;
+    KString mMessage;
+
+private:
+    KStreamOptions* mCurrentOptions = nullptr;
+};
+
+} // namespace ozaplugins_200602
