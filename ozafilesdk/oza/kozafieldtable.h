@@ -56,7 +56,8 @@ constexpr KOzaFieldRow<typename Details::Object> KOzaField(const char* name, dou
                 else if constexpr (std::is_convertible_v<Value, const char*>)
                     (object.*set)(KString(file.FieldReadC(row.Name, "")));
                 else
-                    (object.*set)(static_cast<Value>(file.FieldReadI(row.Name, static_cast<int>(row.Default))));
+                    (object.*
+                     set)(static_cast<Value>(file.FieldReadI(row.Name, static_cast<int>(row.Default))));
             }};
 }
 

@@ -8,6 +8,7 @@ namespace ozaplugins_200602 {
 
 class KOzaCamera;
 class KOzaIO;
+class KOzaObject;
 class KStreamOptionsOza;
 struct KOzaExtractedMedia;
 
@@ -34,6 +35,13 @@ struct KOzaReadContext {
 
     /// Whether the layout is that of files before version 6. Where the two differ, one function has a branch.
     bool IsBeforeVersion6() const { return File.IsBeforeVersion6(); }
+
+    // Objects by the names under which the file refers to them ("Material::Skin").
+
+    void Register(KOzaObject& object);
+    void Register(const char* name, KOzaObject& object);
+    /// The object's property handler, to which connections lead; null for an unknown name.
+    KPlug* FetchHandler(const char* name) const;
 
     /// The nodes that this read made, by their names in the file ("Model::Arm"): renaming does not change
     /// them. Those that are destroyed on the way are taken out.

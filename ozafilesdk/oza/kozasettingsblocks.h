@@ -14,9 +14,8 @@ void WriteGlobalSettings(KOzaWriteContext& context);
 
 // Reading.
 
-/// The same, with the defaults for what is missing.
+/// The same, with the defaults for what is missing. Call it when the cameras hang in the scene, since the
+/// default camera must be one of them.
 void ReadGlobalSettings(KOzaReadContext& context);
-/// The default camera and viewing mode. Call it when the cameras hang in the scene.
-void ReadGlobalCameraSettings(KOzaReadContext& context);
 
 } // namespace ozaplugins_200602

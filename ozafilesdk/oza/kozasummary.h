@@ -38,4 +38,8 @@ void ReadOptionsInMainSection(IOzaObject& file, KStreamOptionsOza& options, KOza
 /// Adds a summary that says what the options say, or replaces the last one.
 bool WriteOptionsInExtensionSection(IOzaObject& file, KStreamOptionsOza& options, bool replace);
 
+/// Gives the file's summary the scene information and takes of the options; the rest of it stays.
+void UpdateOptionsInExtensionSection(IOzaObject& file, const KStreamOptionsOza& options,
+                                     KOzaSdkManager& manager);
+
 } // namespace ozaplugins_200602

@@ -49,6 +49,9 @@ struct KOzaWriteContext {
     /// One step is done.
     void AdvanceProgress();
 
+    /// In ASCII files, a title with a line of that many dashes below it.
+    void WriteTitle(const char* title, int dashes = 66);
+
     int ProgressPosition = 0;
     int ProgressTotal = 0;
 

@@ -124,6 +124,8 @@ bool KOzaGlobalCameraSettings::SetDefaultCamera(const char* name) {
     return true;
 }
 
+bool KOzaGlobalCameraSettings::IsProducerCamera(const char* name) { return FindProducer(name) >= 0; }
+
 void KOzaGlobalCameraSettings::CopyProducerCamera(const KString& name, const KOzaCamera* camera) {
     const int producer = FindProducer(name);
     if (producer >= 0)

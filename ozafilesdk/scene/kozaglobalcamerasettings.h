@@ -50,6 +50,9 @@ public:
     K_PRODUCER_CAMERA(Left)
 #undef K_PRODUCER_CAMERA
 
+    KOzaNode* GetCameraNode(EProducerCamera producer) const { return mNodes[producer]; }
+    static bool IsProducerCamera(const char* name);
+
     /// Makes the producer camera of that name like another camera. Other names are ignored.
     void CopyProducerCamera(const KString& name, const KOzaCamera* camera);
 
