@@ -29,6 +29,8 @@ public:
     /// False and no change for null (error 0) and for another name (error 1).
     bool SetDefaultCamera(const char* name);
     const char* GetDefaultCamera() const { return mDefaultCamera; }
+    /// Whether that name means a producer camera or the switcher, whatever the scene's nodes are called.
+    static bool IsBuiltInCamera(const char* name);
 
     /// Applications number their modes.
     enum EViewingMode : int {};
