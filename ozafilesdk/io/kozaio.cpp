@@ -38,6 +38,12 @@ void KOzaIO::ProgressUpdate(const char* title, const char* message, const char* 
     mCurrentOptions->ProgressCallback(title, text, percent);
 }
 
+void KOzaIO::SetLastError(EError id, const KError& cause) {
+    mError.SetLastErrorID(id);
+    if (*cause.GetLastErrorString())
+        mError.SetLastErrorString(cause.GetLastErrorString());
+}
+
 void KOzaIO::GetCurrentVersion(int& major, int& minor, int& revision) {
     KOza::ProjectConvertVersionNumber(KOzaFileHeaderInfo().FileVersion, major, minor, revision);
 }

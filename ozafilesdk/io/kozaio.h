@@ -50,6 +50,9 @@ public:
     static void GetCurrentVersion(int& major, int& minor, int& revision);
 
 protected:
+    /// Reports what a reader or writer failed with: its own text when it has one, that of the id when not.
+    void SetLastError(EError id, const KError& cause);
+
     /// Makes options those of the read or write in progress. Nested ones end with the outer one's options.
     class CurrentOptions {
     public:

@@ -9,9 +9,14 @@ namespace ozaplugins_200602 {
 namespace {
 
 constexpr const char* sErrorTable[] = {
-    "File is corrupted", "File version is not supported yet", "File version is not supported anymore",
-    "File not opened",   "File not created",                  "Wrong password",
-    "Stream options not set", "Unidentified error",
+    "File is corrupted",
+    "File version is not supported yet",
+    "File version is not supported anymore",
+    "File not opened",
+    "File not created",
+    "Wrong password",
+    "Stream options not set",
+    "Unidentified error",
 };
 
 } // namespace

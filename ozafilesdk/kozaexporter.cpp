@@ -1,0 +1,279 @@
+#include "ozafilesdk/kozaexporter.h"
+
+#include "ozafilesdk/io/kozawriter.h"
+#include "ozafilesdk/io/kstreamoptions3ds.h"
+#include "ozafilesdk/io/kstreamoptionsdxf.h"
+#include "ozafilesdk/io/kstreamoptionsobj.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/oza/kozawriteroza.h"
+#include "ozafilesdk/oza/kozawriteroza6.h"
+
+#include <algorithm>
+
+namespace ozaplugins_200602 {
+
+namespace {
+
+/// Makes the writer of an OZA file in one of its forms.
+template <typename Writer, KOzaNativeWriter::EExportMode Mode>
+KOzaWriter* MakeNativeWriter(KOzaSdkManager& manager, KOzaIO& frontEnd) {
+    auto* writer = new Writer(manager, frontEnd);
+    writer->SetExportMode(Mode);
+    return writer;
+}
+
+template <typename Options> KStreamOptions* MakeOptions() { return new Options; }
+
+struct Format {
+    const char* Description;
+    const char* Extension;
+    /// Null while the format has no writer.
+    KOzaWriter* (*MakeWriter)(KOzaSdkManager& manager, KOzaIO& frontEnd) = nullptr;
+    /// Null when there are no options to export with unless the caller gives some.
+    KStreamOptions* (*MakeOptions)() = nullptr;
+};
+
+/// By KOzaExporter::EFileFormat.
+constexpr Format kFormats[] = {
+    {"OZA binary (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza6, KOzaNativeWriter::eExportBinary>,
+     MakeOptions<KStreamOptionsOza>},
+    {"OZA ascii (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza6, KOzaNativeWriter::eExportASCII>,
+     MakeOptions<KStreamOptionsOza>},
+    {"OZA encrypted (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza6, KOzaNativeWriter::eExportEncrypted>,
+     MakeOptions<KStreamOptionsOza>},
+    {"OZA 5.0 binary (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza, KOzaNativeWriter::eExportBinary>,
+     MakeOptions<KStreamOptionsOza>},
+    {"OZA 5.0 ascii (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza, KOzaNativeWriter::eExportASCII>,
+     MakeOptions<KStreamOptionsOza>},
+    {"Draftel DXF (*.dxf)", "dxf", nullptr, MakeOptions<KStreamOptionsDxf>},
+    {"Prismo 3DS (*.3ds)", "3ds", nullptr, MakeOptions<KStreamOptions3ds>},
+    {"Tribo OBJ (*.obj)", "obj", nullptr, MakeOptions<KStreamOptionsObj>},
+    {"Collada (*.dae)", "dae"},
+    {"Biovision (*.bvh)", "bvh"},
+    {"Motion Analysis HTR (*.htr)", "htr"},
+    {"Motion Analysis TRC (*.trc)", "trc"},
+    {"Acclaim ASF (*.asf)", "asf"},
+    {"Acclaim AMC (*.amc)", "amc"},
+    {"Vicon C3D (*.c3d)", "c3d"},
+    {"Adaptive Optics AOA (*.aoa)", "aoa"},
+    {"Superfluo MCD (*.mcd)", "mcd"},
+    {"Puppeteer VPM (*.vpm)", "vpm"},
+    {"Lumivex MOV (*.mov)", "mov"},
+    {"Ascension BRD (*.brd)", "brd"},
+};
+static_assert(std::size(kFormats) == KOzaExporter::eFileFormatCount);
+
+const Format* FindFormat(KOzaExporter::EFileFormat format) {
+    return format >= 0 && format < KOzaExporter::eFileFormatCount ? &kFormats[format] : nullptr;
+}
+
+/// The option that each state sets.
+constexpr KStreamOptionsOza::EOption kStateOptions[] = {
+    KStreamOptionsOza::kNodeAttributes, KStreamOptionsOza::kMaterials, KStreamOptionsOza::kTextures,
+    KStreamOptionsOza::kEmbedMedia,     KStreamOptionsOza::kLinks,     KStreamOptionsOza::kShapes,
+    KStreamOptionsOza::kGobos,          KStreamOptionsOza::kAnimation, KStreamOptionsOza::kCharacters,
+    KStreamOptionsOza::kGlobalSettings, KStreamOptionsOza::kPivots,
+};
+static_assert(std::size(kStateOptions) == KOzaExporter::eExportStateCount);
+
+} // namespace
+
+// Life.
+
+KOzaExporter* KOzaSdkManager::AllocateKOzaExporter() { return new KOzaExporter(*this); }
+
+KOzaExporter* KOzaSdkManager::CreateKOzaExporter() { return Keep(eExporters, AllocateKOzaExporter()); }
+
+bool KOzaSdkManager::DestroyKOzaExporter(KOzaExporter* exporter) { return Destroy(eExporters, exporter); }
+
+KOzaExporter::KOzaExporter(KOzaSdkManager& manager) : KOzaIO(manager) { ResetConfiguration(); }
+
+KOzaExporter::~KOzaExporter() { ReleaseExportOptions(mDefaultOptions); }
+
+bool KOzaExporter::Initialize(const char* fileName) {
+    Reset();
+    return KOzaIO::Initialize(fileName);
+}
+
+void KOzaExporter::Reset() {
+    FileClose();
+    ResetConfiguration();
+    mMessage.Empty();
+}
+
+// What to write.
+
+void KOzaExporter::ResetConfiguration() {
+    std::ranges::fill(mStates, true);
+    mStates[eEmbedMedia] = false;
+}
+
+void KOzaExporter::SetState(EExportState state, bool value) {
+    if (state >= 0 && state < eExportStateCount)
+        mStates[state] = value;
+}
+
+bool KOzaExporter::GetState(EExportState state) const {
+    return state >= 0 && state < eExportStateCount && mStates[state];
+}
+
+// The format.
+
+void KOzaExporter::SetFileFormat(EFileFormat format) {
+    mFormat = format;
+    if (!mWriter)
+        FileCreate();
+}
+
+const char* KOzaExporter::GetFileFormatDescription(EFileFormat format) {
+    const Format* found = FindFormat(format);
+    return found ? found->Description : "";
+}
+
+const char* KOzaExporter::GetFileFormatExtension(EFileFormat format) {
+    const Format* found = FindFormat(format);
+    return found ? found->Extension : "";
+}
+
+KArrayTemplate<KString*> KOzaExporter::GetWritableVersions(EFileFormat) const {
+    return mWriter ? mWriter->GetSupportedVersions() : KArrayTemplate<KString*>();
+}
+
+bool KOzaExporter::SetFileExportVersion(const KString& version, int renamingMode) {
+    mExportVersion = version;
+    mRenamingMode = renamingMode;
+    return mWriter && PassVersionOn();
+}
+
+bool KOzaExporter::PassVersionOn() {
+    mWriter->mRenamingMode = mRenamingMode;
+    mWriter->mPivotFrameRate = mPivotFrameRate;
+    return mWriter->SetFileExportVersion(mExportVersion);
+}
+
+// The file.
+
+bool KOzaExporter::FileCreate() {
+    if (mFileName.IsEmpty()) {
+        mError.SetLastErrorID(eUninitializedFileName);
+        return false;
+    }
+    const Format* format = FindFormat(mFormat);
+    if (!format)
+        return false;
+
+    ReleaseExportOptions(mDefaultOptions);
+    mDefaultOptions = format->MakeOptions ? format->MakeOptions() : nullptr;
+
+    FileClose();
+    if (format->MakeWriter)
+        mWriter.reset(format->MakeWriter(mManager, *this));
+    if (!mWriter) {
+        mError.SetLastErrorID(eUnidentifiedError);
+        return false;
+    }
+    PassVersionOn();
+    if (mWriter->FileCreate(mFileName))
+        return true;
+
+    const int error = mWriter->GetLastErrorID();
+    SetLastError(error == KOzaWriter::eFileCorrupted    ? eFileCorrupted
+                 : error == KOzaWriter::eFileNotCreated ? eFileNotCreated
+                                                        : eUnidentifiedError,
+                 mWriter->GetError());
+    FileClose();
+    return false;
+}
+
+void KOzaExporter::FileClose() { mWriter.reset(); }
+
+// The options.
+
+KStreamOptions* KOzaExporter::GetExportOptions() {
+    if (!mWriter) {
+        mError.SetLastErrorID(eFileNotCreated);
+        return nullptr;
+    }
+    KStreamOptions* options = mWriter->GetWriteOptions();
+    if (!options)
+        mError.SetLastErrorID(eUnidentifiedError);
+    return options;
+}
+
+void KOzaExporter::ReleaseExportOptions(KStreamOptions* options) {
+    if (options)
+        options->Destroy();
+}
+
+void KOzaExporter::SetExportOptionsInfo(KStreamOptionsOza* options) const {
+    options->Reset();
+    if (!mPassword.IsEmpty()) {
+        options->mPasswordProtected = true;
+        options->mPassword = mPassword;
+    }
+    for (int state = 0; state < eExportStateCount; ++state)
+        options->SetOption(kStateOptions[state], mStates[state]);
+}
+
+// Export.
+
+bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
+    if (!mWriter && !FileCreate()) {
+        mError.SetLastErrorID(eFileNotCreated);
+        return false;
+    }
+    if (!options) {
+        options = mDefaultOptions;
+        if (options && options->Is(KStreamOptionsOza::ClassId))
+            SetExportOptionsInfo(static_cast<KStreamOptionsOza*>(options));
+    }
+    if (!options) {
+        FileClose();
+        mError.SetLastErrorID(eStreamOptionsNotSet);
+        return false;
+    }
+
+    OzaSdkHoldReserve();
+    bool written = false;
+    {
+        const CurrentOptions current(*this, options);
+        written = kWithoutMemory(false, [&] { return mWriter->Write(scene, options); });
+    }
+
+    // The last bytes reach the disk with the close.
+    if (mWriter->IsFileOpen())
+        written = mWriter->FileClose() && written;
+    if (!written)
+        SetLastError(eOutOfDiskSpace, mWriter->GetError());
+    mWriter->GetMessage(mMessage);
+    FileClose();
+    return written;
+}
+
+KStreamOptions* KOzaExporter::GetExportOptions(IOzaObject* object) {
+    if (!object) {
+        mError.SetLastErrorID(eFileNotCreated);
+        return nullptr;
+    }
+    KStreamOptions* options = KOzaWriterOza(mManager, *this).GetWriteOptions(object);
+    if (!options)
+        mError.SetLastErrorID(eUnidentifiedError);
+    return options;
+}
+
+bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject* object) {
+    if (!options || !object) {
+        mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
+        return false;
+    }
+    KOzaWriterOza writer(mManager, *this);
+    const CurrentOptions current(*this, options);
+    const bool written = writer.Write(scene, options, object);
+    if (!written)
+        SetLastError(eOutOfDiskSpace, writer.GetError());
+    writer.GetMessage(mMessage);
+    return written;
+}
+
+} // namespace ozaplugins_200602
