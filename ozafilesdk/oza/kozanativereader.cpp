@@ -1,7 +1,7 @@
 #include "ozafilesdk/oza/kozanativereader.h"
 
 #include "kbaselib/kalloc.h"
-#include "kbaselib/kfile.h"
+#include "kbaselib/kpath.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -268,7 +268,8 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
         context.Error.SetLastError(eUnidentifiedError, "Out of memory");
         return false;
     }
-    if (options.GetOption(Options::kAnimation) && options.mTakeInfos.GetCount() > 0 && !ReadAnimation(context))
+    if (options.GetOption(Options::kAnimation) && options.mTakeInfos.GetCount() > 0 &&
+        !ReadAnimation(context))
         return false;
 
     // What files store in another form than scenes.

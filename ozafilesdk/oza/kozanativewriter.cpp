@@ -1,7 +1,7 @@
 #include "ozafilesdk/oza/kozanativewriter.h"
 
 #include "kbaselib/kalloc.h"
-#include "kbaselib/kfile.h"
+#include "kbaselib/kpath.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
@@ -82,9 +82,7 @@ bool KOzaNativeWriter::FileClose() {
     return closed;
 }
 
-KStreamOptions* KOzaNativeWriter::GetWriteOptions(IOzaObject*) {
-    return KStreamOptionsOzaCreate();
-}
+KStreamOptions* KOzaNativeWriter::GetWriteOptions(IOzaObject*) { return KStreamOptionsOzaCreate(); }
 
 /// The options to write with; null for those of another format.
 KStreamOptionsOza* KOzaNativeWriter::ChooseOptions(KStreamOptions* options, KStreamOptionsOza& localOptions) {
@@ -94,9 +92,9 @@ KStreamOptionsOza* KOzaNativeWriter::ChooseOptions(KStreamOptions* options, KStr
         return nullptr;
 
     using Options = KStreamOptionsOza;
-    for (const auto left : {Options::kNodeAttributes, Options::kMaterials, Options::kTextures, Options::kLinks,
-                            Options::kShapes, Options::kGobos, Options::kCharacters, Options::kGlobalSettings,
-                            Options::kPivots, Options::kEmbedMedia})
+    for (const auto left : {Options::kNodeAttributes, Options::kMaterials, Options::kTextures,
+                            Options::kLinks, Options::kShapes, Options::kGobos, Options::kCharacters,
+                            Options::kGlobalSettings, Options::kPivots, Options::kEmbedMedia})
         localOptions.SetOption(left, false);
     return &localOptions;
 }

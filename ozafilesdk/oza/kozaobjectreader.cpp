@@ -102,11 +102,16 @@ struct ObjectType {
     void (*Read)(KOzaReadContext& context, const ObjectHead& head);
 };
 constexpr ObjectType kObjectTypes[] = {
-    {"SceneInfo", ReadScenesInfo}, {"Model", ReadModel},
-    {"Material", ReadMaterial},    {"Texture", ReadTexture},
-    {"Video", ReadVideo},          {"Deformer", ReadDeformer},
-    {"Pose", ReadPose},            {"GenericNode", ReadGenericNode},
-    {"ControlSetPlug", ReadPlug},  {"Constraint", ReadAnyConstraint},
+    {"SceneInfo", ReadScenesInfo},
+    {"Model", ReadModel},
+    {"Material", ReadMaterial},
+    {"Texture", ReadTexture},
+    {"Video", ReadVideo},
+    {"Deformer", ReadDeformer},
+    {"Pose", ReadPose},
+    {"GenericNode", ReadGenericNode},
+    {"ControlSetPlug", ReadPlug},
+    {"Constraint", ReadAnyConstraint},
 };
 
 void ReadObjectsOfType(KOzaReadContext& context, const ObjectType& type) {

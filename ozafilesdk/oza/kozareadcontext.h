@@ -1,26 +1,27 @@
 #pragma once
 
 #include "kbaselib/knamemap.h"
+#include "ozafilesdk/io/kozaio.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
+
+#include <vector>
 
 namespace ozaplugins_200602 {
 
 class KOzaCamera;
-class KOzaIO;
 class KOzaObject;
-class KStreamOptionsOza;
 struct KOzaExtractedMedia;
 
 /// What all blocks of one read scene share. The driver makes it for one read.
 ///
 /// Blocks are read by functions, one header for each kind, from the block that is open.
 struct KOzaReadContext {
-    /// A name that a block mentions before its bearer is there, and who mentioned it.
-    template <typename Object> struct Mention {
-        KString Name;
-        Object* By;
-    };
+    /// Names that blocks mention before their bearers are there, each with the object that mentioned it.
+    template <typename Object>
+    using Mentions = std::vector<std::pair<KString, Object*>, KSdkAllocator<std::pair<KString, Object*>>>;
 
     ozaplugins_200602_KOzaObject::IOzaObject& File;
     KOzaScene& Scene;
@@ -48,9 +49,9 @@ struct KOzaReadContext {
     ozaplugins_200602_KBaselib::KNameMap<KOzaNode> Nodes{true};
 
     // Before version 6, what is connected when all nodes are there.
-    KArrayTemplate<Mention<KOzaNode>> LookAtTargets;
-    KArrayTemplate<Mention<KOzaNode>> UpVectorNodes;
-    KArrayTemplate<Mention<KOzaCamera>> CameraBackgrounds;
+    Mentions<KOzaNode> LookAtTargets = {};
+    Mentions<KOzaNode> UpVectorNodes = {};
+    Mentions<KOzaCamera> CameraBackgrounds = {};
 };
 
 /// The nodes below a node by their current names ("Model::Arm"); of those that bear one name, the first of

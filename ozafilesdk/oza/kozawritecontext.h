@@ -1,5 +1,8 @@
 #pragma once
 
+#include "ozafilesdk/io/kozaio.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
 
@@ -7,10 +10,8 @@
 
 namespace ozaplugins_200602 {
 
-class KOzaIO;
 class KOzaMaterial;
 class KOzaTexture;
-class KStreamOptionsOza;
 
 /// Which of its values a material or texture animates in some take.
 struct KOzaAnimatedTexture {
@@ -56,8 +57,12 @@ struct KOzaWriteContext {
     int ProgressTotal = 0;
 
     /// Filled for layouts before version 6, whose blocks list what is animated.
-    std::unordered_map<const KOzaTexture*, KOzaAnimatedTexture> AnimatedTextures;
-    std::unordered_map<const KOzaMaterial*, KOzaAnimatedMaterial> AnimatedMaterials;
+    template <typename Object, typename Animated>
+    using AnimatedObjects =
+        std::unordered_map<const Object*, Animated, std::hash<const Object*>, std::equal_to<>,
+                           KSdkAllocator<std::pair<const Object* const, Animated>>>;
+    AnimatedObjects<KOzaTexture, KOzaAnimatedTexture> AnimatedTextures = {};
+    AnimatedObjects<KOzaMaterial, KOzaAnimatedMaterial> AnimatedMaterials = {};
 };
 
 } // namespace ozaplugins_200602

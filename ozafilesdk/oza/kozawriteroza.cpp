@@ -74,7 +74,7 @@ struct RotationSpace {
     KOzaNode* Node;
     KOzaVector4 PreRotation;
     KOzaVector4 PostRotation;
-    KOzaNode::ERotationOrder Order;
+    ERotationOrder Order;
 };
 
 } // namespace
@@ -99,7 +99,8 @@ bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
 }
 
 bool KOzaWriterOza::PostprocessScene(KOzaScene& scene) {
-    // The curves now hold what the pivots did. Rotation limits still count in the space that they were set in.
+    // The curves now hold what the pivots did. Rotation limits still count in the space that they were set
+    // in.
     constexpr auto kSet = KOzaNode::eSourceSet;
     KArrayTemplate<RotationSpace> limited;
     for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
@@ -138,8 +139,8 @@ bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
 
 void RemoveTypeIdentifierFromName(KString& name) {
     using Property = KOzaUserProperty;
-    for (const auto type : {Property::eBool, Property::eReal, Property::eColor, Property::eInteger,
-                            Property::eVector}) {
+    for (const auto type :
+         {Property::eBool, Property::eReal, Property::eColor, Property::eInteger, Property::eVector}) {
         const KString ending = KString(" (") + Property::GetPropertyTypeName(type) + ")";
         if (name.GetLen() >= ending.GetLen() && name.Right(ending.GetLen()) == ending) {
             name = name.Left(name.GetLen() - ending.GetLen());
