@@ -31,6 +31,7 @@ void WriteKOzaNodeCullingType(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeAttribute(KOzaWriteContext& context, KOzaNode& node);
 // These are written before version 6 only.
 void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node);
+void WriteKOzaNodeTarget(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeAnimatedProperties(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeDefaultAttributes(KOzaWriteContext& context, KOzaNode& node);
 

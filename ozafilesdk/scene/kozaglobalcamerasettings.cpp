@@ -127,6 +127,11 @@ bool KOzaGlobalCameraSettings::SetDefaultCamera(const char* name) {
     return true;
 }
 
+KOzaNode* KOzaGlobalCameraSettings::GetCameraNode(const char* name) const {
+    const int producer = FindProducer(name);
+    return producer >= 0 ? GetCameraNode(static_cast<EProducerCamera>(producer)) : nullptr;
+}
+
 bool KOzaGlobalCameraSettings::IsProducerCamera(const char* name) { return FindProducer(name) >= 0; }
 
 void KOzaGlobalCameraSettings::CopyProducerCamera(const KString& name, const KOzaCamera* camera) {

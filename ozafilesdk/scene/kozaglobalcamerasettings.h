@@ -53,6 +53,8 @@ public:
 #undef K_PRODUCER_CAMERA
 
     KOzaNode* GetCameraNode(EProducerCamera producer) const { return mNodes[producer]; }
+    /// By name ("Producer Top"); null for any other.
+    KOzaNode* GetCameraNode(const char* name) const;
     static bool IsProducerCamera(const char* name);
 
     /// Makes the producer camera of that name like another camera. Other names are ignored.
