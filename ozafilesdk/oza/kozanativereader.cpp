@@ -97,6 +97,16 @@ void KOzaNativeReader::GetVersion(int& major, int& minor, int& revision) const {
     KOza::ProjectConvertVersionNumber(mFile ? mFile->ProjectGetSectionVersion(0) : 0, major, minor, revision);
 }
 
+bool KOzaNativeReader::IsBeforeVersion6() {
+    if (!mFile)
+        return false;
+    if (mFile->ProjectGetCurrentSection() < 0 && mFile->ProjectOpenMainSection()) {
+        FindLayout(*mFile);
+        mFile->ProjectCloseSection();
+    }
+    return mFile->IsBeforeVersion6();
+}
+
 bool KOzaNativeReader::GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& width,
                                                   double& height) const {
     if (!mHeader.HasCameraResolution || mHeader.CameraResolutionW == 0 || mHeader.CameraResolutionH == 0 ||

@@ -34,6 +34,9 @@ public:
     /// 0 for an ASCII file, 1 for a binary and 2 for an encrypted one.
     int GetImportMode() const;
     void GetVersion(int& major, int& minor, int& revision) const;
+    /// Whether the open file has the layout from before version 6. Version 5.8.0 came with either, so this
+    /// looks into the file.
+    bool IsBeforeVersion6();
     /// False, and the arguments as they were, when the file names no resolution.
     bool GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& width,
                                     double& height) const;

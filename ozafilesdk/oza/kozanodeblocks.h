@@ -11,6 +11,7 @@ class KOzaNode;
 class KOzaNull;
 class KOzaOpticalReference;
 class KOzaSkeleton;
+class KOzaUserProperty;
 
 // "Model" blocks: nodes with their properties and the content of their attributes. "GenericNode" blocks.
 
@@ -34,6 +35,14 @@ void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeTarget(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeAnimatedProperties(KOzaWriteContext& context, KOzaNode& node);
 void WriteKOzaNodeDefaultAttributes(KOzaWriteContext& context, KOzaNode& node);
+
+// Before version 6, readers put the type behind the name of a user property: "Size" of the file comes back as
+// "Size (Real)". Its channels must bear that name.
+
+/// The name that the property has after reading.
+KString GetUserPropertyNameAfterReading(const KOzaUserProperty& property);
+/// What the file says, so that this name comes of it.
+KString GetUserPropertyNameBeforeVersion6(const KOzaUserProperty& property);
 
 // Reading.
 

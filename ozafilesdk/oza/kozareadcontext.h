@@ -12,6 +12,7 @@
 namespace ozaplugins_200602 {
 
 class KOzaCamera;
+class KOzaLink;
 class KOzaObject;
 struct KOzaExtractedMedia;
 
@@ -51,15 +52,19 @@ struct KOzaReadContext {
     // Before version 6, what is connected when all nodes are there.
     Mentions<KOzaNode> LookAtTargets = {};
     Mentions<KOzaNode> UpVectorNodes = {};
+    Mentions<KOzaLink> LinkNodes = {};
+    Mentions<KOzaLink> LinkAssociateModels = {};
     Mentions<KOzaCamera> CameraBackgrounds = {};
 };
 
-/// The nodes below a node by their current names ("Model::Arm"); of those that bear one name, the first of
-/// a depth-first search.
+/// The nodes below a node by their current names, whatever prefix is asked with; of those that bear one name,
+/// the first of a depth-first search.
 class KOzaNodeNames {
 public:
     explicit KOzaNodeNames(KOzaNode& root);
-    KOzaNode* Find(const char* name) const { return mNodes.Find(name); }
+    KOzaNode* Find(const char* name) const {
+        return mNodes.Find(KOzaSdkManager::PrefixName("Model::", name));
+    }
 
 private:
     ozaplugins_200602_KBaselib::KNameMap<KOzaNode> mNodes{true};

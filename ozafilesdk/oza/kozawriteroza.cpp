@@ -1,5 +1,6 @@
 #include "ozafilesdk/oza/kozawriteroza.h"
 
+#include "kobject/kplughandle.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -18,6 +19,7 @@
 #include "ozafilesdk/oza/kozawritecontext.h"
 
 #include <cmath>
+#include <vector>
 
 namespace ozaplugins_200602 {
 
@@ -39,6 +41,44 @@ public:
 
 private:
     KOzaNode& mRoot;
+};
+
+/// The names that user properties come back with, up to the end of the scope.
+class PropertyNames {
+public:
+    explicit PropertyNames(KOzaNode& root) {
+        for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
+            if (node->GetPropertyCount(KOzaUserProperty::eUser) == 0)
+                continue;
+            for (int i = 0; i < node->GetPropertyCount(); ++i)
+                Change(*node, *node->GetProperty(i));
+        }
+    }
+    ~PropertyNames() {
+        for (const Former& former : mFormerNames)
+            if (KProperty* property = former.Property.Get())
+                former.Node->RenameProperty(*property, former.Name);
+    }
+    PropertyNames(const PropertyNames&) = delete;
+    PropertyNames& operator=(const PropertyNames&) = delete;
+
+private:
+    struct Former {
+        KOzaNode* Node;
+        HdlKObjectTemplate<KProperty> Property;
+        KString Name;
+    };
+
+    void Change(KOzaNode& node, const KOzaUserProperty& property) {
+        const KString name = property.GetName();
+        const KString newName = GetUserPropertyNameAfterReading(property);
+        if (!property.GetFlag(KOzaUserProperty::eUser) || newName == name || node.FindPropertyByName(newName))
+            return;
+        mFormerNames.push_back({&node, property.GetKProperty(), name});
+        node.RenameProperty(*property.GetKProperty(), newName);
+    }
+
+    std::vector<Former, KSdkAllocator<Former>> mFormerNames;
 };
 
 void WriteModels(KOzaWriteContext& context) {
@@ -122,6 +162,7 @@ bool KOzaWriterOza::PostprocessScene(KOzaScene& scene) {
 
 bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
     const ShapeNames shapeNames(*context.Scene.GetRootNode());
+    const PropertyNames propertyNames(*context.Scene.GetRootNode());
     FindAnimatedChannels(context);
 
     if (context.Options.GetOption(Options::kTextures))
@@ -135,18 +176,6 @@ bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
                                   {kAlways, WritePersistence},
                                   {Options::kCharacters, WriteConstraints},
                                   {Options::kGlobalSettings, WriteGlobalSettings}});
-}
-
-void RemoveTypeIdentifierFromName(KString& name) {
-    using Property = KOzaUserProperty;
-    for (const auto type :
-         {Property::eBool, Property::eReal, Property::eColor, Property::eInteger, Property::eVector}) {
-        const KString ending = KString(" (") + Property::GetPropertyTypeName(type) + ")";
-        if (name.GetLen() >= ending.GetLen() && name.Right(ending.GetLen()) == ending) {
-            name = name.Left(name.GetLen() - ending.GetLen());
-            return;
-        }
-    }
 }
 
 } // namespace ozaplugins_200602

@@ -19,8 +19,4 @@ protected:
     bool WriteSections(KOzaWriteContext& context) override;
 };
 
-/// Cuts off the type that the name of a user property may carry: "Size (Real)" gives "Size". Names of
-/// enumerations keep it.
-void RemoveTypeIdentifierFromName(KString& name);
-
 } // namespace ozaplugins_200602
