@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace ozaplugins_200602 {
 
@@ -283,6 +284,23 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
             return transform->Get(transform->Find(channel));
     }
     return takeNode.FindChannel(channel);
+}
+
+void KOzaTakeNodeContainer::RenameProperty(KProperty& property, const char* name) {
+    std::vector<KFCurveNode*> channels;
+    for (const KOzaTakeNode* takeNode : mTakeNodes)
+        if (KFCurveNode* channel = FindPropertyChannel(property, *takeNode))
+            channels.push_back(channel);
+
+    // Somebody may refuse the new name, so the channels follow what came of it.
+    KPlugWatch watch(&property);
+    property.SetPropertyName(name, false);
+    for (KFCurveNode* channel : channels) {
+        if (!watch.IsAlive())
+            return;
+        channel->SetName(property.GetPropertyName());
+        channel->SetTimeWarpName(property.GetPropertyName());
+    }
 }
 
 void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {

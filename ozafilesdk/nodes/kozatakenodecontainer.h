@@ -109,6 +109,9 @@ public:
     /// properties and takes together finds them here, and nowhere else.
     KFCurveNode* FindPropertyChannel(const KProperty& property, const KOzaTakeNode& takeNode) const;
 
+    /// The property's channels get the name as well, in all takes.
+    void RenameProperty(KProperty& property, const char* name);
+
     /// Builds the channel of a property, with the property's value. In the default take it is bound. Does
     /// nothing when there is one already or the name is taken.
     void CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode);

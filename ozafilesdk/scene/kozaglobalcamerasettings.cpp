@@ -109,20 +109,30 @@ void KOzaGlobalCameraSettings::RestoreDefaultSettings() {
     }
 }
 
+bool KOzaGlobalCameraSettings::IsBuiltInCamera(const char* name) {
+    return FindProducer(name) >= 0 || std::strcmp(name, "Camera Switcher") == 0;
+}
+
 bool KOzaGlobalCameraSettings::SetDefaultCamera(const char* name) {
     if (!name) {
         mError.SetLastErrorID(eNullParameter);
         return false;
     }
-    const bool isKnown = FindProducer(name) >= 0 || std::strcmp(name, "Camera Switcher") == 0;
     const KOzaNode* root = mScene.GetRootNode();
-    if (!isKnown && !(root && root->FindChild(name, true, false))) {
+    if (!IsBuiltInCamera(name) && !(root && root->FindChild(name, true, false))) {
         mError.SetLastErrorID(eUnknownCameraName);
         return false;
     }
     mDefaultCamera = name;
     return true;
 }
+
+KOzaNode* KOzaGlobalCameraSettings::GetCameraNode(const char* name) const {
+    const int producer = FindProducer(name);
+    return producer >= 0 ? GetCameraNode(static_cast<EProducerCamera>(producer)) : nullptr;
+}
+
+bool KOzaGlobalCameraSettings::IsProducerCamera(const char* name) { return FindProducer(name) >= 0; }
 
 void KOzaGlobalCameraSettings::CopyProducerCamera(const KString& name, const KOzaCamera* camera) {
     const int producer = FindProducer(name);

@@ -29,6 +29,8 @@ public:
     /// False and no change for null (error 0) and for another name (error 1).
     bool SetDefaultCamera(const char* name);
     const char* GetDefaultCamera() const { return mDefaultCamera; }
+    /// Whether that name means a producer camera or the switcher, whatever the scene's nodes are called.
+    static bool IsBuiltInCamera(const char* name);
 
     /// Applications number their modes.
     enum EViewingMode : int {};
@@ -49,6 +51,11 @@ public:
     K_PRODUCER_CAMERA(Right)
     K_PRODUCER_CAMERA(Left)
 #undef K_PRODUCER_CAMERA
+
+    KOzaNode* GetCameraNode(EProducerCamera producer) const { return mNodes[producer]; }
+    /// By name ("Producer Top"); null for any other.
+    KOzaNode* GetCameraNode(const char* name) const;
+    static bool IsProducerCamera(const char* name);
 
     /// Makes the producer camera of that name like another camera. Other names are ignored.
     void CopyProducerCamera(const KString& name, const KOzaCamera* camera);

@@ -1,0 +1,336 @@
+#include "ozafilesdk/io/kozarenamingstrategy.h"
+
+#include "kbaselib/knumbertext.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+constexpr const char* kExactClash = "_ncl1_";
+constexpr const char* kCaseClash = "_ncl2_";
+constexpr const char* kNameSpaceClash = "_NSclash";
+
+// In the suffix of a case clash, a number follows each of these. Its bits are the characters that are lower
+// case where the other name has upper case, and the other way round.
+constexpr const char* kLowered = "ul";
+constexpr const char* kRaised = "lu";
+constexpr int kMaskBits = 32;
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsUpper(char c) { return c >= 'A' && c <= 'Z'; }
+bool IsAlphaNum(char c) { return IsDigit(c) || IsUpper(kToUpper(c)); }
+
+KString DescribeMask(const char* title, std::uint32_t mask) {
+    return mask ? KString(title) + static_cast<std::int32_t>(mask) : KString();
+}
+
+/// The suffix that tells a name from an earlier one that differs in case only.
+KString DescribeCase(const char* earlier, const char* name) {
+    std::uint32_t lowered = 0, raised = 0;
+    for (int i = 0; i < kMaskBits && name[i]; ++i) {
+        if (earlier[i] != name[i])
+            (IsUpper(earlier[i]) ? lowered : raised) |= std::uint32_t(1) << i;
+    }
+    return KString(kCaseClash) + DescribeMask(kLowered, lowered) + DescribeMask(kRaised, raised);
+}
+
+/// Changes the case of the characters before end that the suffix names under this title.
+void RestoreCase(KString& text, int end, const char* title, char (*convert)(char)) {
+    const int start = text.Find(title, end);
+    if (start < 0)
+        return;
+    std::int64_t mask;
+    kReadInt64(text.ToChars() + start + std::strlen(title), mask);
+    for (int i = 0; i < std::min(end, kMaskBits); ++i) {
+        if (mask >> i & 1)
+            text[i] = convert(text[i]);
+    }
+}
+
+/// Where the suffix of an exact clash begins; -1 when there is none.
+int FindExactClash(const KString& text) {
+    int start = text.Find(kExactClash);
+    if (start < 0)
+        return -1;
+    // Other programs number names as in "Leg(3)".
+    if (text.Find('(') >= 0)
+        start = text.ReverseFind('(');
+    for (int i = start + 1; i < text.ReverseFind(')'); ++i) {
+        if (!IsDigit(text[i]))
+            return -1;
+    }
+    return start;
+}
+
+/// The name of a pair with the next number that makes a new name.
+KString GetFreeName(const KCharPtrSet& names, KCharPtrSet::Pair& pair, const char* suffix) {
+    KString name;
+    do
+        name = KString(pair.Key) + suffix + KNumberText::Integer(++pair.Value).ToChars();
+    while (names.FindEqual(name));
+    return name;
+}
+
+/// Gives a node a name, and the namespace that this tells.
+void SetNodeName(KOzaNode& node, const KString& name, char symbol) {
+    node.SetName(node.GetNameSpacePrefix() + name, true);
+    node.SetNameSpace(KString(name, std::max(name.ReverseFind(symbol), 0)));
+}
+
+/// Replaces the parts of a node's namespace for which findNewName answers a text, not null.
+template <typename FindNewName> void ReplaceNameSpaces(KOzaNode& node, char symbol, FindNewName findNewName) {
+    const KString name = node.GetNameWithoutNameSpacePrefix();
+    KString newName;
+    int start = 0;
+    for (int end; (end = name.Find(symbol, start)) >= 0; start = end + 1) {
+        const KString part(name.ToChars() + start, end - start);
+        const KString* newPart = findNewName(part);
+        newName += newPart ? *newPart : part;
+        newName += symbol;
+    }
+    newName += name.ToChars() + start;
+    if (newName != name)
+        SetNodeName(node, newName, symbol);
+}
+
+/// The namespaces that a walk over a hierarchy finds above the current node, with the names that they got.
+class NameSpacesAbove {
+public:
+    NameSpacesAbove() { mByName.SetCaseSensitive(true); }
+    ~NameSpacesAbove() { DeleteAndClear(mItems); }
+
+    /// Null for a namespace that no node above has.
+    const KString* FindNewName(const KString& name) const {
+        const auto item = reinterpret_cast<const Item*>(mByName.Get(name));
+        return item ? &item->NewName : nullptr;
+    }
+
+    void Add(const KOzaNode* node, const KString& name, const KString& newName) {
+        if (FindNewName(name))
+            return;
+        auto* item = new Item{node, name, newName};
+        mItems.Add(item);
+        mByName.Add(name, reinterpret_cast<std::uintptr_t>(item));
+    }
+
+    /// Forgets what came with a node, which is left.
+    void Leave(const KOzaNode* node) {
+        while (mItems.GetCount() > 0 && mItems.GetLast()->Node == node) {
+            const Item* item = mItems.RemoveLast();
+            mByName.Remove(item->Name);
+            delete item;
+        }
+    }
+
+private:
+    struct Item {
+        K_SDK_ALLOCATED
+        const KOzaNode* Node;
+        KString Name;
+        KString NewName;
+    };
+
+    KArrayTemplate<Item*> mItems;
+    KCharPtrSet mByName;
+};
+
+} // namespace
+
+// Names.
+
+void KOzaRenamingStrategy::SetClashSoverType(EClashType type) {
+    if (type == mClashType)
+        return;
+    mNames.Clear();
+    mClashType = type;
+}
+
+void KOzaRenamingStrategy::TakeName(const char* name) { mNames.Add(name, 0); }
+
+bool KOzaRenamingStrategy::Rename(KName& name) {
+    return mMode == eToOza ? RenameToOZA(name) : RenameFromOZA(name);
+}
+
+bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
+    KString text = ReplaceSymbol(name.GetCurrentName());
+    bool isRenamed = false;
+
+    mNames.SetCaseSensitive(true);
+    KCharPtrSet::Pair* earlier = mNames.FindEqual(text);
+
+    // A name that differs from an earlier one in case only becomes that one and a suffix.
+    if (!earlier && !mCaseSensitive && mClashType != eExactClashes) {
+        mNames.SetCaseSensitive(false);
+        if (const KCharPtrSet::Pair* similar = mNames.FindEqual(text)) {
+            text = KString(similar->Key) + DescribeCase(similar->Key, text);
+            isRenamed = true;
+            mNames.SetCaseSensitive(true);
+            earlier = mNames.FindEqual(text);
+        }
+    }
+
+    if (earlier && mClashType != eCaseClashes) {
+        mNames.SetCaseSensitive(mCaseSensitive);
+        text = GetFreeName(mNames, *earlier, kExactClash);
+        isRenamed = true;
+        earlier = nullptr;
+    }
+    if (!earlier)
+        mNames.Add(text, 0);
+
+    const int nameSpaceEnd = text.ReverseFind(GetSymbol());
+    if (nameSpaceEnd >= 0)
+        name.SetNameSpace(text.Left(nameSpaceEnd));
+    name.SetCurrentName(text);
+    return isRenamed;
+}
+
+bool KOzaRenamingStrategy::RenameFromOZA(KName& name) {
+    KString text = ReplaceSymbol(name.GetCurrentName());
+    bool isRenamed = false;
+
+    const int exactClash = FindExactClash(text);
+    if (exactClash > 0) {
+        text = text.Left(exactClash);
+        isRenamed = true;
+    }
+
+    const int caseClash = text.Find(kCaseClash);
+    if (caseClash >= 0) {
+        RestoreCase(text, caseClash, kLowered, kToLower);
+        RestoreCase(text, caseClash, kRaised, kToUpper);
+        text = text.Left(caseClash);
+        isRenamed = true;
+    }
+
+    if (mReplaceNonAlphaNum)
+        ReplaceNonAlphaNum(text, "_", false);
+    if (!mNameSpace.IsEmpty()) {
+        text = mNameSpace + mOutSymbol + text;
+        name.SetNameSpace(mNameSpace);
+    }
+    name.SetCurrentName(text);
+    return isRenamed;
+}
+
+KString KOzaRenamingStrategy::ReplaceSymbol(const KString& name) const {
+    if (mInSymbol == mOutSymbol || mInSymbol.IsEmpty())
+        return name;
+    KString result;
+    int start = 0;
+    for (int end; (end = name.Find(mInSymbol, start)) >= 0; start = end + mInSymbol.GetLen())
+        result += KString(name.ToChars() + start, end - start) + mOutSymbol;
+    return result + (name.ToChars() + start);
+}
+
+KString& KOzaRenamingStrategy::ReplaceNonAlphaNum(KString& text, const char* replacement, bool noSplit) {
+    if (!noSplit) {
+        const int nameSpaceEnd = text.ReverseFind(GetSymbol());
+        mNameSpace = KString(text, std::max(nameSpaceEnd, 0));
+        text = KString(text.ToChars() + nameSpaceEnd + 1);
+        ReplaceNonAlphaNum(mNameSpace, replacement, true);
+    }
+    for (int i = 0; i < text.GetLen(); ++i) {
+        if (!IsAlphaNum(text[i]) && text[i] != GetSymbol())
+            text[i] = replacement[0];
+    }
+    return text;
+}
+
+const char* KOzaRenamingStrategy::NoPrefixName(const char* name) {
+    const char* separator = std::strstr(name, "::");
+    return separator ? separator + 2 : name;
+}
+
+// Namespaces.
+
+void KOzaRenamingStrategy::RenameUnparentNameSpace(KOzaNode* node, bool clearNames) {
+    if (clearNames)
+        mNameSpaces.Clear();
+    mNameSpaces.SetCaseSensitive(true);
+
+    NameSpacesAbove above;
+    KArrayTemplate<KString*> parts;
+    GetParentsNameSpaceList(node, parts);
+    for (const KString* part : parts)
+        above.Add(nullptr, *part, *part);
+    DeleteAndClear(parts);
+
+    for (KOzaNodeWalk walk(node); walk.Step();) {
+        KOzaNode& current = *walk.GetNode();
+        if (walk.IsWayUp()) {
+            above.Leave(&current);
+            continue;
+        }
+
+        // What no node above has is new here, and clashes when another hierarchy has brought it before.
+        parts = current.GetNameRecord().GetNameSpaceArray(GetSymbol());
+        for (const KString* part : parts) {
+            if (part->IsEmpty() || above.FindNewName(*part))
+                continue;
+            KCharPtrSet::Pair* earlier = mNameSpaces.FindEqual(*part);
+            const KString newPart = earlier ? GetFreeName(mNameSpaces, *earlier, kNameSpaceClash) : *part;
+            mNameSpaces.Add(newPart, 0);
+            above.Add(&current, *part, newPart);
+            above.Add(&current, newPart, newPart);
+        }
+        DeleteAndClear(parts);
+
+        ReplaceNameSpaces(current, GetSymbol(), [&](const KString& part) { return above.FindNewName(part); });
+    }
+    if (clearNames)
+        mNameSpaces.Clear();
+}
+
+void KOzaRenamingStrategy::GetParentsNameSpaceList(KOzaNode* node, KArrayTemplate<KString*>& list) {
+    KCharPtrSet known;
+    known.SetCaseSensitive(true);
+    for (const KString* part : list)
+        known.Add(*part, 0);
+
+    for (node = node ? node->GetParent() : nullptr; node; node = node->GetParent()) {
+        for (KString* part : node->GetNameRecord().GetNameSpaceArray(GetSymbol())) {
+            if (known.FindEqual(*part)) {
+                delete part;
+                continue;
+            }
+            known.Add(*part, 0);
+            list.Add(part);
+        }
+    }
+}
+
+void KOzaRenamingStrategy::PropagateNameSpaceChange(KOzaNode* node, const KString& oldName,
+                                                    const KString& newName) {
+    for (KOzaNodeWalk walk(node); KOzaNode* current = walk.NextNode();) {
+        ReplaceNameSpaces(*current, GetSymbol(),
+                          [&](const KString& part) { return part == oldName ? &newName : nullptr; });
+    }
+}
+
+void KOzaRenamingStrategy::RemoveImportNameSpaceClash(KOzaNode* node) {
+    for (KOzaNodeWalk walk(node); KOzaNode* current = walk.NextNode();) {
+        const KString name = current->GetNameWithoutNameSpacePrefix();
+        const KString newName = RemoveNameSpaceClash(name);
+        if (newName != name)
+            SetNodeName(*current, newName, GetSymbol());
+    }
+}
+
+KString KOzaRenamingStrategy::RemoveNameSpaceClash(KString name) const {
+    for (int start; (start = name.Find(kNameSpaceClash)) >= 0;) {
+        // The symbol may be '_', with which the suffix itself begins.
+        const int end = name.Find(GetSymbol(), start + static_cast<int>(std::strlen(kNameSpaceClash)));
+        name = KString(name, start) + (end >= 0 ? name.ToChars() + end : "");
+    }
+    return name;
+}
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,215 @@
+#include "ozafilesdk/io/kozascenerenamer.h"
+
+#include "ozafilesdk/attributes/kozacameraswitcher.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/io/kozarenamingstrategy.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "ozafilesdk/scene/kozapose.h"
+#include "ozafilesdk/scene/kozascene.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+/// What a mode does. The strategy's settings come first.
+struct KOzaSceneRenamer::Rules {
+    ERenamingMode Mode;
+    KOzaRenamingStrategy::EMode Direction;
+    bool IsCaseSensitive;
+    bool ReplaceNonAlphaNum;
+    const char* InSymbol;
+    const char* OutSymbol;
+    bool UnparentNameSpaces;
+    bool RemoveNameSpaceClash;
+    /// In files, the scene's root and its camera switcher have names of their own.
+    bool AvoidFileNames;
+};
+
+namespace {
+
+constexpr const char* kFileNames[] = {"Scene", "Camera Switcher"};
+
+/// The texts that tell cameras by name, with the nodes that they mean. Make it before these are renamed.
+class CameraNames {
+public:
+    explicit CameraNames(KOzaScene& scene) : mScene(scene) {
+        const char* name = scene.GetGlobalCameraSettings().GetDefaultCamera();
+        if (!KOzaGlobalCameraSettings::IsBuiltInCamera(name) && scene.GetRootNode())
+            mDefaultCamera = scene.GetRootNode()->FindChild(name);
+        FindSwitcherCameras();
+    }
+
+    void Update() {
+        if (mDefaultCamera) {
+            KOzaGlobalCameraSettings& settings = mScene.GetGlobalCameraSettings();
+            settings.SetDefaultCamera(GetNewName(*mDefaultCamera, settings.GetDefaultCamera()));
+        }
+        KOzaCameraSwitcher* switcher = GetSwitcher();
+        if (mSwitcherCameras.GetCount() == 0)
+            return;
+
+        KStringList names;
+        for (int i = 0; i < mSwitcherCameras.GetCount(); ++i) {
+            const char* name = switcher->GetCameraName(i);
+            names.Add(mSwitcherCameras[i] ? GetNewName(*mSwitcherCameras[i], name).ToChars() : name);
+        }
+        switcher->ClearCameraNames();
+        for (int i = 0; i < names.GetCount(); ++i)
+            switcher->AddCameraName(names.GetStringAt(i));
+    }
+
+private:
+    KOzaCameraSwitcher* GetSwitcher() const {
+        const KOzaNode* node = mScene.GetCameraSwitcher();
+        return node ? node->GetCameraSwitcher() : nullptr;
+    }
+
+    /// A name that stands there twice means two cameras.
+    void FindSwitcherCameras() {
+        const KOzaCameraSwitcher* switcher = GetSwitcher();
+        if (!switcher || switcher->GetCameraNameCount() == 0)
+            return;
+        KOzaNameIndex cameras;
+        KArrayTemplate<KOzaNode*> nodes;
+        mScene.GetEntity()->FillNodeArray(nodes, KOzaNodeAttribute::eCamera, true);
+        for (KOzaNode* node : nodes)
+            cameras.Add(*node);
+
+        KCharPtrSet useCounts;
+        useCounts.SetCaseSensitive(true);
+        for (unsigned i = 0; i < switcher->GetCameraNameCount(); ++i) {
+            const KString name = KOzaSdkManager::PrefixName("Model::", switcher->GetCameraName(i));
+            if (!useCounts.FindEqual(name))
+                useCounts.Add(name, 0);
+            const auto use = static_cast<int>(useCounts.FindEqual(name)->Value++);
+            mSwitcherCameras.Add(static_cast<KOzaNode*>(cameras.Find(name, use)));
+        }
+    }
+
+    /// With the prefix when the old text has one.
+    static KString GetNewName(const KOzaNode& node, const char* oldName) {
+        return std::strstr(oldName, "::") ? KString(node.GetName()) : node.GetNameWithoutNameSpacePrefix();
+    }
+
+    KOzaScene& mScene;
+    KOzaNode* mDefaultCamera = nullptr;
+    /// One for each name; null when there is no such camera.
+    KArrayTemplate<KOzaNode*> mSwitcherCameras;
+};
+
+void RenameObject(KOzaObject& object, KRenamingStrategy& strategy) {
+    KName name(object.GetNameWithoutNameSpacePrefix());
+    strategy.Rename(name);
+    object.SetName(object.GetNameSpacePrefix() + name.GetCurrentName(), true);
+    object.SetNameSpace(name.GetNameSpace());
+}
+
+/// The nodes of poses have their new names by now; where only a name is known, it changes as theirs did.
+void RenamePoseEntries(KOzaPose& pose, KOzaRenamingStrategy& strategy, bool isFromOza, bool removeClash) {
+    for (int i = 0; i < pose.GetCount(); ++i) {
+        const char* oldName = KOzaRenamingStrategy::NoPrefixName(pose.GetNodeName(i));
+        KString newName = oldName;
+        if (const KOzaNode* node = pose.GetNode(i)) {
+            newName = node->GetNameWithoutNameSpacePrefix();
+        } else if (isFromOza) {
+            KName name(oldName);
+            strategy.Rename(name);
+            newName =
+                removeClash ? strategy.RemoveNameSpaceClash(name.GetCurrentName()) : name.GetCurrentName();
+        }
+        if (newName != oldName)
+            pose.ReplaceNodeName(i, newName);
+    }
+}
+
+} // namespace
+
+void KOzaSceneRenamer::RenameFor(ERenamingMode mode) {
+    constexpr auto to = KOzaRenamingStrategy::eToOza;
+    constexpr auto from = KOzaRenamingStrategy::eFromOza;
+    static constexpr Rules kRules[] = {
+        {eToOza5, to, false, true, ":", ":", true, false, true},
+        {eToOza, to, false, true, ":", ":", false, false, true},
+        {eToOza6, to, false, true, ":", ":", true, false, true},
+        {eToOzaCaseSensitive, to, true, false, ":", ":", true, false, true},
+        {eToOzaOfVersion, to, false, true, ":", ":", false, false, true},
+        {eFromOza, from, false, true, ":", ":", false, true, false},
+        {eFromDotted, to, true, true, ".", ":", false, true, false},
+        {eToDotted, from, false, true, ":", ".", true, false, false},
+        {eToOzaExactly, to, true, false, ":", ":", false, false, true},
+        {eFromOzaExactly, from, true, false, ":", ":", false, true, false},
+        {eFromUnderlined, to, true, false, "_", ":", false, false, false},
+        {eToUnderlined, from, true, false, ":", "_", false, true, false},
+    };
+    for (const Rules& rules : kRules) {
+        if (rules.Mode == mode)
+            ResolveNameClashing(rules);
+    }
+}
+
+void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
+    CameraNames cameraNames(mScene);
+    KOzaRenamingStrategy strategy(rules.Direction);
+    strategy.SetCaseSensibility(rules.IsCaseSensitive);
+    strategy.SetReplaceNonAlphaNum(rules.ReplaceNonAlphaNum);
+    strategy.SetInNameSpaceSymbol(rules.InSymbol);
+    strategy.SetOutNameSpaceSymbol(rules.OutSymbol);
+    const bool isFromOza = rules.Direction == KOzaRenamingStrategy::eFromOza;
+
+    const auto renameAll = [&](const auto& objects, bool areNodes = false) {
+        const auto renameEach = [&] {
+            for (KOzaObject* object : objects) {
+                if (object)
+                    RenameObject(*object, strategy);
+            }
+        };
+        if (isFromOza)
+            return renameEach();
+
+        // Each type forgets the names of the one before: every kind of object has names of its own.
+        for (auto type : {KOzaRenamingStrategy::eCaseClashes, KOzaRenamingStrategy::eExactClashes}) {
+            strategy.SetClashSoverType(type);
+            for (const char* name : kFileNames) {
+                if (areNodes && rules.AvoidFileNames)
+                    strategy.TakeName(name);
+            }
+            renameEach();
+        }
+    };
+
+    KArrayTemplate<KOzaNode*> nodes;
+    mScene.FillNodeArray(nodes);
+    renameAll(nodes, true);
+    KArrayTemplate<KOzaMaterial*> materials;
+    mScene.FillMaterialArray(materials);
+    renameAll(materials);
+    KArrayTemplate<KOzaTexture*> textures;
+    mScene.FillTextureArray(textures);
+    renameAll(textures);
+    KArrayTemplate<KOzaConstraint*> constraints;
+    for (int i = 0; i < mScene.GetConstraintCount(); ++i)
+        constraints.Add(mScene.GetConstraint(i));
+    renameAll(constraints);
+    KArrayTemplate<KOzaPose*> poses;
+    mScene.FillPoseArray(poses);
+    renameAll(poses);
+
+    if (rules.UnparentNameSpaces)
+        strategy.RenameUnparentNameSpace(mScene.GetRootNode(), true);
+    if (rules.RemoveNameSpaceClash)
+        strategy.RemoveImportNameSpaceClash(mScene.GetRootNode());
+
+    for (KOzaPose* pose : poses) {
+        if (pose)
+            RenamePoseEntries(*pose, strategy, isFromOza, rules.RemoveNameSpaceClash);
+    }
+    cameraNames.Update();
+}
+
+} // namespace ozaplugins_200602

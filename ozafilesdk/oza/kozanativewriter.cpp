@@ -1,0 +1,187 @@
+#include "ozafilesdk/oza/kozanativewriter.h"
+
+#include "kbaselib/kalloc.h"
+#include "kbaselib/kpath.h"
+#include "kobject/kprogress.h"
+#include "ozafilesdk/io/kozascenerenamer.h"
+#include "ozafilesdk/io/kstreamoptionsmotion.h"
+#include "ozafilesdk/oza/kozasummary.h"
+#include "ozafilesdk/oza/kozawritecontext.h"
+
+#include <string>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+using ozaplugins_200602_KOzaObject::KOzaObjectCreate;
+
+void KOzaWriteContext::BeginProgress(const char* message, int steps) {
+    FrontEnd.ProgressUpdate(nullptr, message, nullptr, 0);
+    ProgressPosition = 0;
+    ProgressTotal = steps;
+}
+
+void KOzaWriteContext::AdvanceProgress() {
+    const float percent = ProgressTotal > 0 ? ProgressPosition * 100.0F / ProgressTotal : 0;
+    FrontEnd.ProgressUpdate(nullptr, nullptr, nullptr, percent);
+    ++ProgressPosition;
+}
+
+void KOzaWriteContext::WriteTitle(const char* title, int dashes) {
+    File.WriteComments(title);
+    File.WriteComments(std::string(dashes, '-').c_str());
+}
+
+KOzaNativeWriter::KOzaNativeWriter(KOzaSdkManager& manager, KOzaIO& frontEnd, int fileVersion)
+    : KOzaWriter(manager), mFrontEnd(frontEnd), mFileVersion(fileVersion) {}
+
+KOzaNativeWriter::~KOzaNativeWriter() {
+    if (IsFileOpen())
+        FileClose();
+}
+
+bool KOzaNativeWriter::FileCreate(const char* fileName) {
+    if (!mFile)
+        mFile = KOzaObjectCreate();
+    mFile->SetIsBeforeVersion6(mFileVersion < 6000);
+    mSceneWritten = false;
+
+    KOzaFileHeaderInfo header;
+    header.FileVersion = mFileVersion;
+    if (mFile->ProjectCreate(MakeFullPath(KGetCurrentDirectory(), fileName), mExportMode != eExportASCII,
+                             mExportMode == eExportEncrypted, &header))
+        return true;
+
+    const int error = mFile->GetLastErrorID();
+    mError.SetLastError(error == kOzaErrorCorrupted    ? eFileCorrupted
+                        : error == kOzaErrorNotCreated ? eFileNotCreated
+                                                       : eUnidentifiedError,
+                        mFile->GetLastErrorString());
+    return false;
+}
+
+bool KOzaNativeWriter::FileClose() {
+    if (!mFile) {
+        mError.SetLastErrorID(eFileNotOpened);
+        return false;
+    }
+
+    // A file without its scene is not to replace the one before.
+    if (!mSceneWritten && mFile->GetLastErrorID() == kOzaErrorNone)
+        mFile->GetError().SetLastErrorID(kOzaErrorCanceled);
+
+    const bool closed = mFile->ProjectClose();
+    if (!closed) {
+        if (mFile->GetLastErrorID() == kOzaErrorNotOpened)
+            mError.SetLastErrorID(eFileNotOpened);
+        else
+            mError.SetLastError(eUnidentifiedError, mFile->GetLastErrorString());
+    }
+    mFile->Destroy();
+    mFile = nullptr;
+    return closed;
+}
+
+KStreamOptions* KOzaNativeWriter::GetWriteOptions(IOzaObject*) { return KStreamOptionsOzaCreate(); }
+
+/// The options to write with; null for those of another format.
+KStreamOptionsOza* KOzaNativeWriter::ChooseOptions(KStreamOptions* options, KStreamOptionsOza& localOptions) {
+    if (options && options->Is(KStreamOptionsOza::ClassId))
+        return static_cast<KStreamOptionsOza*>(options);
+    if (!options || !options->Is(KStreamOptionsMotion::ClassId))
+        return nullptr;
+
+    using Options = KStreamOptionsOza;
+    for (const auto left : {Options::kNodeAttributes, Options::kMaterials, Options::kTextures,
+                            Options::kLinks, Options::kShapes, Options::kGobos, Options::kCharacters,
+                            Options::kGlobalSettings, Options::kPivots, Options::kEmbedMedia})
+        localOptions.SetOption(left, false);
+    return &localOptions;
+}
+
+bool KOzaNativeWriter::CanWrite(const KStreamOptionsOza* options, const IOzaObject* file) {
+    if (options && file)
+        return true;
+    mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
+    return false;
+}
+
+bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options) {
+    // The scene is not to change for a write that is refused.
+    KStreamOptionsOza localOptions;
+    if (!CanWrite(ChooseOptions(options, localOptions), mFile))
+        return false;
+
+    PreprocessScene(scene);
+    const bool written = Write(scene, options, nullptr);
+    PostprocessScene(scene);
+    return written;
+}
+
+bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObject* file) {
+    KStreamOptionsOza localOptions;
+    KStreamOptionsOza* chosen = ChooseOptions(options, localOptions);
+    const bool isNested = file != nullptr;
+    if (!isNested)
+        file = mFile;
+    if (!CanWrite(chosen, file))
+        return false;
+
+    int steps = 1;
+    for (const KOzaTakeInfo* info : chosen->mTakeInfos)
+        steps += info->mSelect;
+    IProgress* progress = KGetGlobalProgress();
+    progress->ProgressBegin();
+    progress->DivideSection(steps);
+
+    // Within another scene's file nobody has given this one names that a reader can tell apart.
+    if (isNested)
+        KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
+
+    mClipCount = 0;
+    KOzaWriteContext context{*file, scene, *chosen, mManager, mFrontEnd};
+    bool written = WriteSections(context);
+    if (!isNested) {
+        written = file->ProjectCloseSection() && written;
+        if (written) {
+            WriteExtensionSection(context, mClipCount);
+            written = IsWritten(context);
+        }
+        mSceneWritten = written;
+    }
+
+    progress->CloseSection();
+    progress->ProgressDone();
+    return written;
+}
+
+bool KOzaNativeWriter::WriteInOrder(KOzaWriteContext& context, std::initializer_list<Section> sections) {
+    for (const Section& section : sections) {
+        if (section.Option != kAlways &&
+            !context.Options.GetOption(static_cast<KStreamOptionsOza::EOption>(section.Option)))
+            continue;
+        section.Write(context);
+        if (!IsWritten(context))
+            return false;
+    }
+    return true;
+}
+
+bool KOzaNativeWriter::IsWritten(KOzaWriteContext& context) {
+    if (context.File.GetLastErrorID() != kOzaErrorNone) {
+        mError.SetLastErrorID(eOutOfDiskSpace);
+        return false;
+    }
+    if (OzaSdkIsMemoryLow()) {
+        mError.SetLastError(eUnidentifiedError, "Out of memory");
+        return false;
+    }
+    return true;
+}
+
+void KOzaNativeWriter::WritePassword(KOzaWriteContext& context) {
+    if (context.Options.mPasswordProtected && !context.Options.mPassword.IsEmpty())
+        context.File.WritePassword(context.Options.mPassword);
+}
+
+} // namespace ozaplugins_200602

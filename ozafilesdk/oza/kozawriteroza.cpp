@@ -1,0 +1,181 @@
+#include "ozafilesdk/oza/kozawriteroza.h"
+
+#include "kobject/kplughandle.h"
+#include "kobject/kprogress.h"
+#include "ozafilesdk/io/kozascenerenamer.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozauserproperty.h"
+#include "ozafilesdk/oza/kozacamerablocks.h"
+#include "ozafilesdk/oza/kozacharacterblocks.h"
+#include "ozafilesdk/oza/kozaconstraintblocks.h"
+#include "ozafilesdk/oza/kozadeformerblocks.h"
+#include "ozafilesdk/oza/kozageometryblocks.h"
+#include "ozafilesdk/oza/kozamediablocks.h"
+#include "ozafilesdk/oza/kozanodeblocks.h"
+#include "ozafilesdk/oza/kozasettingsblocks.h"
+#include "ozafilesdk/oza/kozasummary.h"
+#include "ozafilesdk/oza/kozatakeblocks.h"
+#include "ozafilesdk/oza/kozawritecontext.h"
+
+#include <cmath>
+#include <vector>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+using Options = KStreamOptionsOza;
+
+constexpr const char* kSupportedVersions[] = {"OZA53_KV55", nullptr};
+
+/// The names that shapes have in these files, up to the end of the scope.
+class ShapeNames {
+public:
+    explicit ShapeNames(KOzaNode& root) : mRoot(root) { ConvertShapeNamesToV5Format(root); }
+    ~ShapeNames() { RevertShapeNamesToV6Format(mRoot); }
+    ShapeNames(const ShapeNames&) = delete;
+    ShapeNames& operator=(const ShapeNames&) = delete;
+
+private:
+    KOzaNode& mRoot;
+};
+
+/// The names that user properties come back with, up to the end of the scope.
+class PropertyNames {
+public:
+    explicit PropertyNames(KOzaNode& root) {
+        for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
+            if (node->GetPropertyCount(KOzaUserProperty::eUser) == 0)
+                continue;
+            for (int i = 0; i < node->GetPropertyCount(); ++i)
+                Change(*node, *node->GetProperty(i));
+        }
+    }
+    ~PropertyNames() {
+        for (const Former& former : mFormerNames)
+            if (KProperty* property = former.Property.Get())
+                former.Node->RenameProperty(*property, former.Name);
+    }
+    PropertyNames(const PropertyNames&) = delete;
+    PropertyNames& operator=(const PropertyNames&) = delete;
+
+private:
+    struct Former {
+        KOzaNode* Node;
+        HdlKObjectTemplate<KProperty> Property;
+        KString Name;
+    };
+
+    void Change(KOzaNode& node, const KOzaUserProperty& property) {
+        const KString name = property.GetName();
+        const KString newName = GetUserPropertyNameAfterReading(property);
+        if (!property.GetFlag(KOzaUserProperty::eUser) || newName == name || node.FindPropertyByName(newName))
+            return;
+        mFormerNames.push_back({&node, property.GetKProperty(), name});
+        node.RenameProperty(*property.GetKProperty(), newName);
+    }
+
+    std::vector<Former, KSdkAllocator<Former>> mFormerNames;
+};
+
+void WriteModels(KOzaWriteContext& context) {
+    KOzaNode& root = *context.Scene.GetRootNode();
+    context.BeginProgress("Storing models", root.GetChildCount(true));
+    WriteNode(context, root);
+    KGetGlobalProgress()->UpdateSection();
+}
+
+/// The poses and the description of the scene.
+void WritePersistence(KOzaWriteContext& context) {
+    KOzaScene& scene = context.Scene;
+    const bool withCharacters =
+        context.Options.GetOption(Options::kCharacters) && scene.GetCharacterPoseCount() > 0;
+    if (scene.GetPoseCount() == 0 && !scene.GetSceneInfo() && !withCharacters)
+        return;
+
+    const KOza::WriteBlock block(context.File, "SceneGenericPersistence");
+    if (withCharacters)
+        WriteCharacterPoses(context);
+    WritePose(context);
+    WriteSceneInfo(context.File, scene.GetSceneInfo());
+}
+
+/// The frame rate for converted animation. One that gives no whole tick cannot be sampled with.
+double GetSamplingRate(double frameRate) {
+    const double ticks = KTime::kTicksPerSecond / frameRate;
+    return std::isfinite(frameRate) && frameRate > 0 && ticks >= 1 && ticks < 1e18 ? frameRate : 30.0;
+}
+
+/// The space of a node's rotation.
+struct RotationSpace {
+    KOzaNode* Node;
+    KOzaVector4 PreRotation;
+    KOzaVector4 PostRotation;
+    ERotationOrder Order;
+};
+
+} // namespace
+
+KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
+    : KOzaNativeWriter(manager, frontEnd, 5800) {
+    FillSupportedVersionArray(kSupportedVersions);
+}
+
+bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
+    // No file stores the destination pivots: whatever stands there is left from earlier work.
+    KOzaNode& root = *scene.GetRootNode();
+    root.ResetPivotSet(KOzaNode::eDestinationSet);
+    root.ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, GetSamplingRate(mPivotFrameRate), true);
+
+    using Renamer = KOzaSceneRenamer;
+    if (mRenamingMode == Renamer::eToOzaOfVersion)
+        mRenamingMode = Renamer::eToOza5;
+    Renamer(scene).RenameFor(mRenamingMode == 0 ? Renamer::eToOzaExactly
+                                                : static_cast<Renamer::ERenamingMode>(mRenamingMode));
+    return false;
+}
+
+bool KOzaWriterOza::PostprocessScene(KOzaScene& scene) {
+    // The curves now hold what the pivots did. Rotation limits still count in the space that they were set
+    // in.
+    constexpr auto kSet = KOzaNode::eSourceSet;
+    KArrayTemplate<RotationSpace> limited;
+    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
+        if (!node->GetLimits().GetRotationLimitActive())
+            continue;
+        RotationSpace space{node, node->GetPreRotation(kSet), node->GetPostRotation(kSet), {}};
+        node->GetRotationOrder(kSet, space.Order);
+        limited.Add(space);
+    }
+    scene.GetRootNode()->ResetPivotSet(kSet);
+    for (const RotationSpace& space : limited) {
+        space.Node->SetPreRotation(kSet, space.PreRotation);
+        space.Node->SetPostRotation(kSet, space.PostRotation);
+        space.Node->SetRotationOrder(kSet, space.Order);
+        space.Node->SetUseRotationSpaceForLimitOnly(kSet, true);
+    }
+    return true;
+}
+
+bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
+    const ShapeNames shapeNames(*context.Scene.GetRootNode());
+    const PropertyNames propertyNames(*context.Scene.GetRootNode());
+    FindAnimatedChannels(context);
+
+    if (context.Options.GetOption(Options::kTextures))
+        mClipCount = WriteMedia(context);
+    return WriteInOrder(context, {{kAlways, WriteCameraSwitcher},
+                                  {kAlways, WriteModels},
+                                  {kAlways, WritePassword},
+                                  {Options::kAnimation, WriteAnimation},
+                                  {Options::kGobos, WriteGobos},
+                                  {Options::kCharacters, WriteCharacters},
+                                  {kAlways, WritePersistence},
+                                  {Options::kCharacters, WriteConstraints},
+                                  {Options::kGlobalSettings, WriteGlobalSettings}});
+}
+
+} // namespace ozaplugins_200602
