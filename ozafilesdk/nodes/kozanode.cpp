@@ -163,6 +163,14 @@ KOzaNode* KOzaNode::GetChild(int index) const {
                : nullptr;
 }
 
+int KOzaNode::GetChildIndex(const KOzaNode* child) const {
+    // Only what else the node uses, materials for instance, may stand before the child.
+    int index = child ? std::min(mProperties->FindSrc(child->mProperties), GetChildCount() - 1) : -1;
+    while (index >= 0 && GetChild(index) != child)
+        --index;
+    return index;
+}
+
 KOzaNode* KOzaNode::GetLastChild() const {
     for (int i = mProperties->GetSrcCount() - 1; i >= 0; --i) {
         if (auto* child = GetKOzaObjectOf<KOzaNode>(mProperties->GetSrc(i)))

@@ -70,6 +70,8 @@ public:
     int GetChildCount(bool recursive = false) const;
     /// Null when out of range.
     KOzaNode* GetChild(int index) const;
+    /// -1 for a node that is no child. Of many children, this costs no more than of few.
+    int GetChildIndex(const KOzaNode* child) const;
     /// The first node of that name, whatever prefix the name has; with initial, by the name it first got.
     KOzaNode* FindChild(const char* name, bool recursive = true, bool initial = false) const;
 

@@ -59,9 +59,7 @@ const KOzaTakeNode* KOzaNode::GetEvaluatedTake() const {
 
 KFCurveNode* KOzaNode::FindTransformChannel(const KOzaTakeNode* takeNode, ETransformPart part) {
     constexpr const char* names[] = {"T", "R", "S"};
-    const KFCurveNode* root = takeNode ? takeNode->GetKFCurveNode() : nullptr;
-    const KFCurveNode* transform = root ? root->Get(root->Find("Transform")) : nullptr;
-    return transform ? transform->Get(transform->Find(names[part])) : nullptr;
+    return takeNode ? takeNode->FindTransformChannel(names[part]) : nullptr;
 }
 
 KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, bool applyLimits) {

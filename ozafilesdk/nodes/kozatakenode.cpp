@@ -62,6 +62,11 @@ KError& KOzaTakeNode::GetError() {
 
 KFCurveNode* KOzaTakeNode::FindChannel(const char* name) const { return mRoot->Get(mRoot->Find(name)); }
 
+KFCurveNode* KOzaTakeNode::FindTransformChannel(const char* name) const {
+    const KFCurveNode* transform = FindChannel("Transform");
+    return transform ? transform->Get(transform->Find(name)) : nullptr;
+}
+
 bool KOzaTakeNode::GetAnimationInterval(KTime& start, KTime& stop) const {
     return mRoot->GetAnimationInterval(start, stop);
 }

@@ -41,6 +41,8 @@ public:
 
     /// The root's child of that name, without regard to case; null when there is none.
     KFCurveNode* FindChannel(const char* name) const;
+    /// The node's local translation, rotation or scaling: "T", "R" or "S". Null in a take that lacks it.
+    KFCurveNode* FindTransformChannel(const char* name) const;
 
     /// Widens the interval to all keys; false when there are none.
     bool GetAnimationInterval(KTime& start, KTime& stop) const;

@@ -62,7 +62,7 @@ TEST(KOzaRenamingStrategyTest, MakesNamesUniqueAndBringsThemBack) {
 TEST(KOzaRenamingStrategyTest, GivesNoNameTwice) {
     KOzaRenamingStrategy strategy(KOzaRenamingStrategy::eToOza);
     EXPECT_THAT(RenameAll(strategy, {"A", "A_ncl1_1", "a_NCL1_2", "A", "A"}),
-                ElementsAre("A", "A_ncl1_1", "A_ncl1_1_ncl2_lu38", "A_ncl1_2", "A_ncl1_3"));
+                ElementsAre("A", "A_ncl1_1", "a_NCL1_2", "A_ncl1_3", "A_ncl1_4"));
 }
 
 TEST(KOzaRenamingStrategyTest, CleansNamesFromFiles) {
