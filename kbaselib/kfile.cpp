@@ -120,6 +120,11 @@ bool FileExist(const char* path) {
     return path && *path && file.Open(path, kFileRead, false);
 }
 
+bool FileIsRegular(const char* path) {
+    struct stat facts;
+    return path && stat(path, &facts) == 0 && S_ISREG(facts.st_mode);
+}
+
 bool FileIsReadOnly(const char* path) {
     struct stat facts;
     return path && stat(path, &facts) == 0 && !(facts.st_mode & S_IWUSR);

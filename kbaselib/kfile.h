@@ -125,6 +125,9 @@ private:
 /// Whether a file of that name can be opened for reading.
 bool FileExist(const char* path);
 
+/// Whether it holds content of its own: opening a pipe or a device may never end.
+bool FileIsRegular(const char* path);
+
 /// Whether the owner may not write the file. False when there is no such file.
 bool FileIsReadOnly(const char* path);
 

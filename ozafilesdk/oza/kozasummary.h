@@ -10,6 +10,23 @@ class KOzaThumbnail;
 
 // What a file tells before the scene is read: the "Summary" section and its blocks.
 
+inline constexpr const char* kTemplateName = "~ozaexport~";
+
+/// The fields of "ContentCount", by KStreamOptionsOza::EContentCount.
+inline constexpr const char* kContentCountNames[] = {"Model", "Device",     "Character",
+                                                     "Actor", "Constraint", "Media"};
+
+/// The texts of "MetaData".
+struct KOzaMetaDataField {
+    const char* Name;
+    KString KOzaSceneInfo::*Member;
+};
+inline constexpr KOzaMetaDataField kMetaDataFields[] = {
+    {"Title", &KOzaSceneInfo::mTitle},       {"Subject", &KOzaSceneInfo::mSubject},
+    {"Author", &KOzaSceneInfo::mAuthor},     {"Keywords", &KOzaSceneInfo::mKeywords},
+    {"Revision", &KOzaSceneInfo::mRevision}, {"Comment", &KOzaSceneInfo::mComment},
+};
+
 // Writing. These serve whoever has a file and options, within a write or not.
 
 using ozaplugins_200602_KOzaObject::IOzaObject;
@@ -29,6 +46,9 @@ KOzaSceneInfo* ReadSceneInfo(IOzaObject& file, KOzaSdkManager& manager);
 KOzaSceneInfo* ReadSceneInfo(IOzaObject& file, KOzaSdkManager& manager, const char* type);
 /// The "Thumbnail" block, if there is a valid one.
 KOzaThumbnail* ReadThumbnail(IOzaObject& file, KOzaSdkManager& manager);
+
+/// Opens the file that a take names as its own, which stands beside the scene's. False when there is none.
+bool OpenTakeFile(KOza& takeFile, KOza& file, const char* name);
 
 /// Fills the options from the summary; false when there is none.
 bool ReadOptionsInExtensionSection(IOzaObject& file, KStreamOptionsOza& options, KOzaSdkManager& manager);

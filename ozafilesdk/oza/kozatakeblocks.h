@@ -7,6 +7,13 @@ namespace ozaplugins_200602 {
 
 // "Takes": the animation of everything in the scene, take by take.
 
+/// Curves count shininess up to 128, and files before version 6 in percent.
+inline constexpr float kStoredShininess = 100.0F / 128.0F;
+/// Except for the oldest ones.
+inline bool IsShininessInPercent(const KOza& file) {
+    return file.ProjectGetSectionVersion(file.ProjectGetCurrentSection()) > 2999;
+}
+
 void WriteAnimation(KOzaWriteContext& context);
 /// Fills AnimatedTextures and AnimatedMaterials.
 void FindAnimatedChannels(KOzaWriteContext& context);

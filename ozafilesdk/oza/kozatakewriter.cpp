@@ -1,0 +1,236 @@
+#include "kobject/kprogress.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozatakenode.h"
+#include "ozafilesdk/oza/kozasummary.h"
+#include "ozafilesdk/oza/kozatakeblocks.h"
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+using namespace ozaplugins_200602_KFCurve;
+
+namespace {
+
+constexpr int kTitleDashes = 52;
+
+/// Shininess as files before version 6 have it, up to the end of the scope.
+class StoredShininess {
+public:
+    explicit StoredShininess(KFCurve* curve) : mCurve(curve) {
+        if (!curve)
+            return;
+        mFormer.CopyFrom(*curve);
+        curve->KeyScaleValueAndTangeant(false, kStoredShininess);
+    }
+    ~StoredShininess() {
+        if (mCurve)
+            mCurve->CopyFrom(mFormer);
+    }
+    StoredShininess(const StoredShininess&) = delete;
+    StoredShininess& operator=(const StoredShininess&) = delete;
+
+private:
+    KFCurve* mCurve;
+    KFCurve mFormer;
+};
+
+/// Writes the take nodes of one take.
+class TakeWriter {
+public:
+    TakeWriter(KOzaWriteContext& context, const KString& takeName, int takeIndex)
+        : mContext(context), mTakeName(takeName), mTakeIndex(takeIndex) {}
+
+    void WriteObjects() {
+        KOzaScene& scene = mContext.Scene;
+        KOzaEntity& entity = *scene.GetEntity();
+        const bool isBefore = mContext.IsBeforeVersion6();
+
+        WriteTitle("Models animation");
+        if (KOzaNode* switcher = scene.GetCameraSwitcher())
+            Write(*switcher, "Model");
+        KOzaNodeWalk walk(scene.GetRootNode());
+        walk.NextNode();
+        while (KOzaNode* node = walk.NextNode()) {
+            mContext.AdvanceProgress();
+            Write(*node, "Model");
+        }
+        if (!isBefore) {
+            WriteTitle("Generic nodes animation");
+            for (int i = 0; i < entity.GetGenericNodeCount(); ++i)
+                Write(*entity.GetGenericNode(i), "GenericNode");
+        }
+        WriteTitle("Textures animation");
+        for (int i = 0; i < entity.GetTextureCount(); ++i) {
+            mContext.AdvanceProgress();
+            Write(*entity.GetTexture(i), "Texture");
+        }
+        WriteTitle("Materials animation");
+        if (!isBefore)
+            mContext.File.WriteComments("");
+        for (int i = 0; i < entity.GetMaterialCount(); ++i) {
+            mContext.AdvanceProgress();
+            KOzaMaterial& material = *entity.GetMaterial(i);
+            KOzaTakeNode* take = isBefore ? FindTake(material) : nullptr;
+            const StoredShininess shininess(take ? take->GetMaterialShininess() : nullptr);
+            Write(material, "Material");
+        }
+        if (isBefore)
+            return;
+        WriteTitle("Constraints animation");
+        for (int i = 0; i < scene.GetConstraintCount(); ++i)
+            if (KOzaConstraint* constraint = scene.GetConstraint(i))
+                Write(*constraint, "Constraint");
+    }
+
+    /// The time from the first key of any node to the last, or the first second when there is none.
+    KTimeSpan GetSpan() const {
+        KTime start = kPlusInfinity;
+        KTime stop = kMinusInfinity;
+        const auto widen = [&](const KOzaNode* node) {
+            if (const KOzaTakeNode* take = node ? FindTake(*node) : nullptr)
+                take->GetAnimationInterval(start, stop);
+        };
+        widen(mContext.Scene.GetCameraSwitcher());
+        for (KOzaNodeWalk walk(mContext.Scene.GetRootNode()); KOzaNode* node = walk.NextNode();)
+            widen(node);
+        return start > stop ? KTimeSpan(KTime(0), KTime(KTime::kTicksPerSecond)) : KTimeSpan(start, stop);
+    }
+
+private:
+    /// Most objects have the take at the same place.
+    KOzaTakeNode* FindTake(const KOzaTakeNodeContainer& object) const {
+        if (const char* name = object.GetTakeNodeName(mTakeIndex); name && mTakeName == name)
+            return object.GetTakeNode(mTakeIndex);
+        for (int i = 0; i < object.GetTakeNodeCount(); ++i)
+            if (mTakeName == object.GetTakeNodeName(i))
+                return object.GetTakeNode(i);
+        return nullptr;
+    }
+
+    void WriteTitle(const char* title) {
+        if (!mContext.IsBeforeVersion6())
+            mContext.File.WriteComments("");
+        mContext.WriteTitle(title, kTitleDashes);
+        if (mContext.IsBeforeVersion6())
+            mContext.File.WriteComments("");
+    }
+
+    void Write(KOzaTakeNodeContainer& object, const char* fieldName) {
+        const KOzaTakeNode* take = FindTake(object);
+        if (!take)
+            return;
+        KOza& file = mContext.File;
+        const KOza::WriteField field(file, fieldName);
+        file.FieldWriteC(object.GetName());
+        const KOza::WriteBlock block(file);
+        file.FieldWriteD("Version", 1.1);
+        KFCurveNode* root = take->GetKFCurveNode();
+        for (int i = 0; i < root->GetCount(); ++i)
+            root->Get(i)->OzaStore(&file, false, true, true, "Channel", true, mContext.IsBeforeVersion6());
+    }
+
+    KOzaWriteContext& mContext;
+    const KString& mTakeName;
+    int mTakeIndex;
+};
+
+KString GetTakeFileName(const KString& takeName) {
+    KString name = takeName;
+    name.FindAndReplace(" ", "_");
+    name.FindAndReplace("\t", "_");
+    return name + ".tak";
+}
+
+bool IsEmpty(const KTimeSpan& span) { return span.GetStart() == KTime(0) && span.GetStop() == KTime(0); }
+
+void WriteTake(KOzaWriteContext& context, const KString& name, int index) {
+    KOzaScene& scene = context.Scene;
+    if (!scene.GetTakeInfo(name)) {
+        KOzaTakeInfo newInfo;
+        newInfo.mName = name;
+        scene.SetTakeInfo(newInfo);
+    }
+    KOzaTakeInfo* info = scene.GetTakeInfo(name);
+    if (!info || !info->mSelect)
+        return;
+
+    KOzaEntity& entity = *scene.GetEntity();
+    context.BeginProgress(KString("Storing take ") + name, scene.GetRootNode()->GetChildCount(true) +
+                                                               entity.GetTextureCount() +
+                                                               entity.GetMaterialCount());
+    TakeWriter writer(context, name, index);
+    KOza& file = context.File;
+    const KOza::WriteField field(file, "Take");
+    file.FieldWriteC(name);
+    const KOza::WriteBlock block(file);
+    file.FieldWriteC("FileName", GetTakeFileName(name));
+
+    // The scene keeps the spans that were found.
+    if (IsEmpty(info->mLocalTimeSpan) || IsEmpty(info->mReferenceTimeSpan)) {
+        const KTimeSpan span = writer.GetSpan();
+        for (KTimeSpan* missing : {&info->mLocalTimeSpan, &info->mReferenceTimeSpan})
+            if (IsEmpty(*missing))
+                *missing = span;
+    }
+    file.FieldWriteTS("LocalTime", info->mLocalTimeSpan);
+    file.FieldWriteTS("ReferenceTime", info->mReferenceTimeSpan);
+    if (!info->mDescription.IsEmpty())
+        file.FieldWriteC("Comments", info->mDescription);
+    WriteThumbnail(context.File, info->GetTakeThumbnail());
+    writer.WriteObjects();
+    KGetGlobalProgress()->UpdateSection();
+}
+
+/// A channel with a component for each axis.
+bool IsVectorAnimated(const KOzaTakeNodeContainer& object, const char* name) {
+    for (const char* component : {"X", "Y", "Z"})
+        if (object.IsChannelAnimated(nullptr, name, component))
+            return true;
+    return false;
+}
+
+} // namespace
+
+void WriteAnimation(KOzaWriteContext& context) {
+    KOza& file = context.File;
+    context.WriteTitle("Takes and animation section", kTitleDashes);
+    file.WriteComments("");
+    const KOza::WriteBlock takes(file, "Takes");
+    file.FieldWriteC("Current", context.Scene.GetCurrentTakeName());
+
+    KArrayTemplate<KString*> names;
+    context.Scene.FillTakeNameArray(names);
+    for (int i = 0; i < names.GetCount(); ++i)
+        if (*names[i] != "Default")
+            WriteTake(context, *names[i], i);
+    DeleteAndClear(names);
+}
+
+void FindAnimatedChannels(KOzaWriteContext& context) {
+    KOzaEntity& entity = *context.Scene.GetEntity();
+    for (int i = 0; i < entity.GetTextureCount(); ++i) {
+        const KOzaTexture& texture = *entity.GetTexture(i);
+        context.AnimatedTextures[&texture] = {
+            IsVectorAnimated(texture, "Translation"), IsVectorAnimated(texture, "Rotation"),
+            IsVectorAnimated(texture, "Scaling"), texture.IsChannelAnimated(nullptr, nullptr, "Alpha")};
+    }
+    for (int i = 0; i < entity.GetMaterialCount(); ++i) {
+        const KOzaMaterial& material = *entity.GetMaterial(i);
+        context.AnimatedMaterials[&material] = {
+            IsVectorAnimated(material, "Ambient"),
+            IsVectorAnimated(material, "Diffuse"),
+            IsVectorAnimated(material, "Specular"),
+            IsVectorAnimated(material, "Emissive"),
+            material.IsChannelAnimated(nullptr, nullptr, "Opacity"),
+            material.IsChannelAnimated(nullptr, nullptr, "Shininess"),
+            material.IsChannelAnimated(nullptr, nullptr, "Reflectivity"),
+        };
+    }
+}
+
+} // namespace ozaplugins_200602
