@@ -1,0 +1,212 @@
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/constraints/kozacontrolset.h"
+#include "ozafilesdk/geometry/kozadeformer.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/media/kozavideo.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozapropertyhandler.h"
+#include "ozafilesdk/oza/kozaconnectionblocks.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "ozafilesdk/scene/kozapose.h"
+
+#include <unordered_set>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+using Options = KStreamOptionsOza;
+
+/// The name under which the file has the root.
+constexpr const char* kRootName = "Model::Scene";
+
+// Relations: an entry for each object, which holds nothing more.
+
+void WriteRelation(KOza& file, const char* kind, const char* name, const char* type) {
+    const KOza::WriteField field(file, kind);
+    file.FieldWriteC(name);
+    file.FieldWriteC(type);
+    const KOza::WriteBlock block(file);
+}
+
+void WriteNodeRelations(KOza& file, KOzaNode* root, bool withRoot) {
+    KOzaNodeWalk walk(root);
+    if (!withRoot)
+        walk.NextNode();
+    while (KOzaNode* node = walk.NextNode())
+        WriteRelation(file, "Model", node->GetName(), node->GetTypeName());
+}
+
+/// Characters and the other constraints have an option each.
+bool IsConstraintWritten(const KOzaWriteContext& context, const KOzaConstraint* constraint) {
+    return constraint && context.Options.GetOption(constraint->GetConstraintType() == eConstraintCharacter
+                                                       ? Options::kCharacters
+                                                       : Options::kConstraints);
+}
+
+// Connections.
+
+/// The object that a plug stands for, or whose property it is.
+struct End {
+    explicit End(KPlug* plug) {
+        if (KOzaObject* object = GetKOzaObjectOf(plug))
+            Object = object;
+        else if (plug && plug->Is(KProperty::ClassId)) {
+            Property = static_cast<KProperty*>(plug);
+            Object = GetKOzaObjectOf(Property->GetOwnerPlug());
+        }
+    }
+
+    KOzaObject* Object = nullptr;
+    KProperty* Property = nullptr;
+};
+
+class ConnectionWriter {
+public:
+    explicit ConnectionWriter(KOzaWriteContext& context) : mContext(context) {}
+
+    /// Writes what leads to the object or one of its properties, and on request what leads to its sources.
+    ///
+    /// Nodes are followed into everything that they use, deformers and generic nodes into what is neither,
+    /// and the rest no further. Shared objects are written once.
+    void Write(KOzaObject& start, bool follow) {
+        struct Step {
+            KOzaObject* Object;
+            bool Follow;
+        };
+        KArrayTemplate<Step> steps;
+        steps.Add({&start, follow});
+        while (steps.GetCount() > 0) {
+            const Step step = steps[steps.GetCount() - 1];
+            steps.RemoveLast();
+            KOzaPropertyHandler* handler = step.Object->GetPropertyHandler();
+            if (!handler)
+                continue;
+            if (mWritten.insert(step.Object).second)
+                WriteSourcesOf(*step.Object, *handler);
+            if (!step.Follow || !mFollowed.insert(step.Object).second)
+                continue;
+
+            // The first source comes off the pile first.
+            for (int i = handler->GetSrcCount() - 1; i >= 0; --i) {
+                KOzaObject* source = GetKOzaObjectOf(handler->GetSrc(i));
+                if (source)
+                    steps.Add({source, IsFollowed(*step.Object, *source)});
+            }
+        }
+    }
+
+private:
+    static bool IsFollowed(const KOzaObject& object, const KOzaObject& source) {
+        const auto isNode = [](const KOzaObject& o) {
+            return o.GetNameSpace() == KOzaObject::eNodeNameSpace;
+        };
+        const auto isGeneric = [](const KOzaObject& o) {
+            return o.GetNameSpace() == KOzaObject::eGenericNameSpace;
+        };
+        return isNode(object) || (isGeneric(object) && !isNode(source) && !isGeneric(source));
+    }
+
+    void WriteSourcesOf(KOzaObject& object, KOzaPropertyHandler& handler) {
+        for (int i = 0; i < handler.GetSrcCount(); ++i)
+            WriteConnection(End(handler.GetSrc(i)), object, nullptr);
+        for (int i = 0; i < handler.GetPropertyCount(); ++i) {
+            KProperty* property = handler.GetProperty(i);
+            for (int j = 0; j < property->GetSrcCount(); ++j)
+                WriteConnection(End(property->GetSrc(j)), object, property);
+        }
+    }
+
+    void WriteConnection(const End& source, KOzaObject& destination, KProperty* destinationProperty) {
+        if (!source.Object)
+            return;
+        const char kind[] = {source.Property ? 'P' : 'O', destinationProperty ? 'P' : 'O', '\0'};
+        KOza& file = mContext.File;
+        const KOza::WriteField field(file, "Connect");
+        file.FieldWriteC(kind);
+        file.FieldWriteC(GetName(*source.Object));
+        if (source.Property)
+            file.FieldWriteC(source.Property->GetPropertyName());
+        file.FieldWriteC(GetName(destination));
+        if (destinationProperty)
+            file.FieldWriteC(destinationProperty->GetPropertyName());
+    }
+
+    const char* GetName(const KOzaObject& object) const {
+        return &object == mContext.Scene.GetRootNode() ? kRootName : object.GetName();
+    }
+
+    using Objects = std::unordered_set<const KOzaObject*, std::hash<const KOzaObject*>, std::equal_to<>,
+                                       KSdkAllocator<const KOzaObject*>>;
+    KOzaWriteContext& mContext;
+    Objects mWritten;
+    Objects mFollowed;
+};
+
+} // namespace
+
+void WriteObjectRelations(KOzaWriteContext& context) {
+    KOza& file = context.File;
+    KOzaScene& scene = context.Scene;
+    KOzaEntity& entity = *scene.GetEntity();
+    file.WriteComments("");
+    context.WriteTitle(" Object relations");
+    file.WriteComments("");
+    const KOza::WriteBlock block(file, "Relations");
+
+    WriteNodeRelations(file, scene.GetRootNode(), false);
+    for (int i = 0; i < KOzaGlobalCameraSettings::eProducerCount; ++i) {
+        const auto producer = static_cast<KOzaGlobalCameraSettings::EProducerCamera>(i);
+        WriteNodeRelations(file, scene.GetGlobalCameraSettings().GetCameraNode(producer), true);
+    }
+    WriteNodeRelations(file, scene.GetCameraSwitcher(), true);
+    if (context.Options.GetOption(Options::kMaterials))
+        for (int i = 0; i < entity.GetMaterialCount(); ++i)
+            WriteRelation(file, "Material", entity.GetMaterial(i)->GetName(), "");
+    if (context.Options.GetOption(Options::kTextures))
+        for (int i = 0; i < entity.GetTextureCount(); ++i)
+            WriteRelation(file, "Texture", entity.GetTexture(i)->GetName(),
+                          entity.GetTexture(i)->GetTypeName());
+    if (context.Options.GetOption(Options::kVideos))
+        for (int i = 0; i < entity.GetVideoCount(); ++i)
+            WriteRelation(file, "Video", entity.GetVideo(i)->GetName(), "Clip");
+    if (context.Options.GetOption(Options::kLinks))
+        for (int i = 0; i < scene.GetDeformerCount(); ++i)
+            WriteRelation(file, "Deformer", scene.GetDeformer(i)->GetName(),
+                          scene.GetDeformer(i)->GetTypeName());
+    for (int i = 0; i < scene.GetPoseCount(); ++i)
+        WriteRelation(file, "Pose", scene.GetPose(i)->GetName(), scene.GetPose(i)->GetTypeName());
+    if (context.Options.GetOption(Options::kCharacters))
+        for (int i = 0; i < scene.GetCharacterPoseCount(); ++i)
+            WriteRelation(file, "Pose", scene.GetCharacterPose(i)->GetName(), "CharacterPose");
+    if (scene.GetSceneInfo())
+        WriteRelation(file, "SceneInfo", "SceneInfo::GlobalInfo", "UserData");
+    for (int i = 0; i < scene.GetConstraintCount(); ++i)
+        if (KOzaConstraint* constraint = scene.GetConstraint(i); IsConstraintWritten(context, constraint))
+            WriteRelation(file, "Constraint", constraint->GetName(), constraint->GetTypeName());
+}
+
+void WriteObjectConnections(KOzaWriteContext& context) {
+    KOza& file = context.File;
+    KOzaScene& scene = context.Scene;
+    file.WriteComments("");
+    context.WriteTitle(" Object connections");
+    file.WriteComments("");
+    const KOza::WriteBlock block(file, "Connections");
+
+    ConnectionWriter writer(context);
+    writer.Write(*scene.GetRootNode(), true);
+    if (context.Options.GetOption(Options::kCharacters))
+        for (int i = 0; i < scene.GetControlSetPlugCount(); ++i)
+            writer.Write(*scene.GetControlSetPlug(i), false);
+    for (int i = 0; i < scene.GetConstraintCount(); ++i)
+        if (KOzaConstraint* constraint = scene.GetConstraint(i); IsConstraintWritten(context, constraint))
+            writer.Write(*constraint, false);
+}
+
+} // namespace ozaplugins_200602
