@@ -41,6 +41,8 @@ public:
     // These answer -1 when out of range.
     int GetPolygonSize(int polygon) const;
     int GetPolygonGroup(int polygon) const;
+    /// Ignored when out of range.
+    void SetPolygonGroup(int polygon, int group) { mPolygons[polygon].mGroup = group; }
     int GetPolygonVertex(int polygon, int position) const;
     /// The number of a corner among those of all polygons.
     int GetPolygonVertexIndex(int polygon, int position) const;

@@ -16,9 +16,15 @@ class KOzaShape;
 
 // Writing.
 
+/// What all geometry has beside its points: media, links, shapes and layers.
+void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry);
 void WriteKOzaMesh(KOzaWriteContext& context, KOzaMesh& mesh);
 void WriteKOzaNurb(KOzaWriteContext& context, KOzaNurb& nurb);
 void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch);
+
+void WriteKOzaGeometryShapes(KOzaWriteContext& context, KOzaGeometry& geometry);
+/// The points, moved by the pivot, one field for all.
+void WriteControlPoints(KOza& file, const char* name, const KOzaGeometry& geometry);
 
 // Names that shape channels have before version 6, for the time of a write.
 
@@ -27,6 +33,9 @@ void RevertShapeNamesToV6Format(KOzaNode& root);
 
 // Reading.
 
+void ReadKOzaGeometry(KOzaReadContext& context, KOzaGeometry& geometry);
+/// The "Shape" blocks, when the options ask for them.
+void ReadKOzaGeometryShapes(KOzaReadContext& context, KOzaGeometry& geometry);
 void ReadKOzaMesh(KOzaReadContext& context, KOzaMesh& mesh);
 void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb);
 void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch);

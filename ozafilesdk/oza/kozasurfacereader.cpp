@@ -1,0 +1,217 @@
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometry/kozanurb.h"
+#include "ozafilesdk/geometry/kozapatch.h"
+#include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/oza/kozageometryblocks.h"
+#include "ozafilesdk/oza/kozasurfacefields.h"
+
+#include <algorithm>
+#include <cstdint>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+template <std::size_t count>
+int FindText(const KOzaTextRow (&rows)[count], const KString& text, int otherwise) {
+    for (const KOzaTextRow& row : rows)
+        if (text.CompareNoCase(row.Text) == 0)
+            return row.Value;
+    return otherwise;
+}
+
+/// Two numbers of a field; false, and the numbers as they were, without it.
+bool ReadPair(KOza& file, const char* name, int& u, int& v) {
+    const KOza::ReadField field{file, name};
+    if (field) {
+        u = file.FieldReadI();
+        v = file.FieldReadI();
+    }
+    return static_cast<bool>(field);
+}
+
+void ReadSteps(KOza& file, KOzaSurface& surface) {
+    if (const KOza::ReadField display{file, "SurfaceDisplay"}) {
+        surface.SetSurfaceMode(static_cast<KOzaGeometry::ESurfaceMode>(file.FieldReadI()));
+        const int u = file.FieldReadI();
+        surface.SetStep(u, file.FieldReadI());
+    }
+    int u = 0;
+    int v = 0;
+    if (ReadPair(file, "Step", u, v))
+        surface.SetStep(u, v);
+}
+
+/// The counts of points along both directions. The file has a number for each point: more points than numbers
+/// are a damaged file, not a large surface.
+bool ReadDimensions(KOza& file, int& u, int& v) {
+    if (!ReadPair(file, "Dimensions", u, v))
+        return false;
+    const KOza::ReadField points{file, "Points", 0};
+    const std::int64_t valueCount = points ? file.FieldReadGetCount() : 0;
+    return u >= 0 && v >= 0 && u <= valueCount && v <= valueCount && std::int64_t(u) * v <= valueCount;
+}
+
+/// Reads exactly count values; a field with another number of them is not read.
+template <typename T, typename Read>
+bool ReadVector(KOza& file, const char* name, T* values, int count, Read read) {
+    const KOza::ReadField field{file, name};
+    if (!field || !values || file.FieldReadGetCount() != count)
+        return count == 0;
+    (file.*read)(values, count);
+    return true;
+}
+
+/// A NURBS block can contradict itself. Reading goes on with what is usable, and the file keeps the reason.
+void ReportError(KOza& file, kOzaError error, const char* text) { file.GetError().SetLastError(error, text); }
+
+int ReadNurbForm(KOza& file, int version) {
+    const KString text = file.FieldReadC();
+    const int form = FindText(kNurbFormRows, text, -1);
+    if (form < 0)
+        ReportError(file, kOzaErrorInvalidData, "Type of nurb unknown (invalid data).");
+    const bool isKnown = form > 0 && (form != KOzaNurb::eClosed || version > 100);
+    return isKnown ? form : KOzaNurb::ePeriodic;
+}
+
+/// Adds triples of offsets to the vectors that the indices name. What has no vector is skipped.
+void ReadOffsets(KOza& file, const char* name, const KArrayTemplate<int>& indices, KOzaVector4* vectors,
+                 int count) {
+    const KOza::ReadField field{file, name};
+    for (int i = 0; field && i < indices.GetCount() && file.FieldReadGetRemain() >= 3; ++i) {
+        double values[3];
+        file.FieldReadDn(values, 3);
+        if (indices[i] < 0 || indices[i] >= count)
+            continue;
+        for (int axis = 0; axis < 3; ++axis)
+            vectors[indices[i]][axis] += values[axis];
+    }
+}
+
+void ReadKOzaShape(KOza& file, KOzaShape& shape, const KOzaGeometry& geometry) {
+    const KOza::ReadBlock block{file};
+    if (!block)
+        return;
+    KArrayTemplate<int> indices;
+    if (const KOza::ReadField field{file, "Indexes"}) {
+        indices.SetCount(file.FieldReadGetCount());
+        file.FieldReadIn(indices.GetArray(), indices.GetCount());
+    }
+    const int pointCount = geometry.GetControlPointsCount();
+    shape.InitControlPoints(pointCount);
+    std::copy_n(geometry.GetControlPoints(), pointCount, shape.GetControlPoints());
+    ReadOffsets(file, "Vertices", indices, shape.GetControlPoints(), pointCount);
+
+    // A shape has normals where its mesh has.
+    const KOzaLayer* layer = geometry.GetLayer(0);
+    if (geometry.GetAttributeType() != KOzaNodeAttribute::eMesh || !layer || !layer->GetNormals())
+        return;
+    KOzaLayerElementNormal& normals = shape.GetOrCreateLayer(0)->GetOrCreate<KOzaLayerElementNormal>();
+    normals = *layer->GetNormals();
+    if (normals.mMappingMode == KOzaLayerElement::eByControlPoint &&
+        normals.mReferenceMode == KOzaLayerElement::eDirect)
+        ReadOffsets(file, "Normals", indices, normals.mDirectArray.GetArray(),
+                    normals.mDirectArray.GetCount());
+}
+
+} // namespace
+
+void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
+    KOza& file = context.File;
+    const int version = file.FieldReadI("NurbVersion", 0);
+    int uOrder = 0;
+    int vOrder = 0;
+    if (ReadPair(file, "NurbOrder", uOrder, vOrder) && uOrder >= 0 && uOrder <= 255 && vOrder >= 0 &&
+        vOrder <= 255)
+        nurb.SetOrder(uOrder, vOrder);
+    int uForm = KOzaNurb::ePeriodic;
+    int vForm = KOzaNurb::ePeriodic;
+    if (const KOza::ReadField form{file, "Form"}) {
+        uForm = ReadNurbForm(file, version);
+        vForm = ReadNurbForm(file, version);
+    }
+    ReadSteps(file, nurb);
+    int uCount = 0;
+    int vCount = 0;
+    if (ReadDimensions(file, uCount, vCount))
+        nurb.InitControlPoints(uCount, static_cast<KOzaNurb::ENurbType>(uForm), vCount,
+                               static_cast<KOzaNurb::ENurbType>(vForm));
+
+    const int pointCount = nurb.GetControlPointsCount();
+    if (const KOza::ReadField points{file, "Points"}; points && file.FieldReadGetCount() == 4 * pointCount) {
+        for (int i = 0; i < pointCount; ++i) {
+            double values[4];
+            file.FieldReadDn(values, 4);
+            nurb.GetControlPoints()[i].Set(values[0], values[1], values[2], values[3]);
+            if (!(values[3] > kLeastNurbWeight))
+                ReportError(file, kOzaErrorInvalidData,
+                            "Weight of control point must be greater than 0 (invalid data).");
+        }
+    } else
+        ReportError(file, kOzaErrorCount, "Control point definition error (wrong number of data).");
+
+    using ReadIntegers = void (KOza::*)(int*, unsigned);
+    using ReadDoubles = void (KOza::*)(double*, unsigned);
+    if (!ReadVector(file, "MultiplicityU", nurb.GetUMultiplicityVector(), nurb.GetUCount(),
+                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
+        ReportError(file, kOzaErrorCount, "Multiplicity U definition error (wrong number of data).");
+    if (!ReadVector(file, "MultiplicityV", nurb.GetVMultiplicityVector(), nurb.GetVCount(),
+                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
+        ReportError(file, kOzaErrorCount, "Multiplicity V definition error (wrong number of data).");
+    if (!ReadVector(file, "KnotVectorU", nurb.GetUKnotVector(), nurb.GetUKnotCount(),
+                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
+        ReportError(file, kOzaErrorCount, "U knot vector definition error (wrong number of data).");
+    if (!ReadVector(file, "KnotVectorV", nurb.GetVKnotVector(), nurb.GetVKnotCount(),
+                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
+        ReportError(file, kOzaErrorCount, "V knot vector definition error (wrong number of data).");
+    ReadKOzaGeometry(context, nurb);
+}
+
+void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch) {
+    KOza& file = context.File;
+    int uType = KOzaPatch::eLinear;
+    int vType = KOzaPatch::eLinear;
+    if (const KOza::ReadField types{file, "PatchType"}) {
+        uType = FindText(kPatchTypeRows, file.FieldReadC(), KOzaPatch::eLinear);
+        vType = FindText(kPatchTypeRows, file.FieldReadC(), KOzaPatch::eLinear);
+    }
+    int uCount = 0;
+    int vCount = 0;
+    if (ReadDimensions(file, uCount, vCount))
+        patch.InitControlPoints(uCount, static_cast<KOzaPatch::EPatchType>(uType), vCount,
+                                static_cast<KOzaPatch::EPatchType>(vType));
+    ReadSteps(file, patch);
+    int first = 0;
+    int second = 0;
+    if (ReadPair(file, "Closed", first, second))
+        patch.SetClosed(first != 0, second != 0);
+    if (ReadPair(file, "UCapped", first, second))
+        patch.SetUCapped(first != 0, second != 0);
+    if (ReadPair(file, "VCapped", first, second))
+        patch.SetVCapped(first != 0, second != 0);
+    if (const KOza::ReadField points{file, "Points"}) {
+        for (int i = 0; i < patch.GetControlPointsCount(); ++i) {
+            double values[3];
+            file.FieldReadDn(values, 3);
+            patch.GetControlPoints()[i].Set(values[0], values[1], values[2], 1.0);
+        }
+    }
+    ReadKOzaGeometry(context, patch);
+}
+
+void ReadKOzaGeometryShapes(KOzaReadContext& context, KOzaGeometry& geometry) {
+    if (!context.Options.GetOption(KStreamOptionsOza::kShapes))
+        return;
+    KOza& file = context.File;
+    while (const KOza::ReadField field{file, "Shape"}) {
+        KOzaShape* shape = context.Manager.CreateKOzaShape();
+        const KString name = file.FieldReadC();
+        ReadKOzaShape(file, *shape, geometry);
+        if (geometry.AddShape(shape, name) < 0)
+            context.Manager.DestroyKOzaShape(shape);
+    }
+}
+
+} // namespace ozaplugins_200602
