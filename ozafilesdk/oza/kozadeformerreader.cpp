@@ -101,9 +101,7 @@ void ReadPoses(KOzaReadContext& context) {
 void ReadKOzaDeformer(KOzaReadContext& context, KOzaDeformer& deformer) {
     KOza& file = context.File;
     deformer.SetMultiLayer(file.FieldReadI("MultiLayer", 0) != 0);
-    KArrayTemplate<KProperty*> properties;
-    deformer.FillPropertyList(&properties);
-    context.File.FieldReadPropertiesList(properties, deformer.GetPropertyHandler());
+    context.ReadProperties(deformer);
     if (deformer.GetDeformerType() == eDeformerSkin) {
         deformer.mDeformAccuracy = file.FieldReadD("Link_DeformAcuracy", deformer.mDeformAccuracy);
         return;

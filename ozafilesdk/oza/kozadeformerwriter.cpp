@@ -90,9 +90,7 @@ void WriteDeformer(KOzaWriteContext& context, KOzaDeformer& deformer) {
     file.FieldWriteI("Version", 100);
     file.FieldWriteI("MultiLayer", deformer.GetMultiLayer());
     file.FieldWriteC("Type", deformer.GetTypeName());
-    KArrayTemplate<KProperty*> properties;
-    deformer.FillPropertyList(&properties);
-    context.File.FieldWritePropertiesList(properties);
+    context.WriteProperties(deformer);
     if (isSkin)
         file.FieldWriteD("Link_DeformAcuracy", deformer.mDeformAccuracy);
     else
@@ -113,9 +111,8 @@ void WritePoseNodes(KOza& file, const KOzaPose& pose) {
 } // namespace
 
 void WriteDeformers(KOzaWriteContext& context) {
-    if (context.Options.GetOption(KStreamOptionsOza::kLinks))
-        for (int i = 0; i < context.Scene.GetDeformerCount(); ++i)
-            WriteDeformer(context, *context.Scene.GetDeformer(i));
+    for (int i = 0; i < context.Scene.GetDeformerCount(); ++i)
+        WriteDeformer(context, *context.Scene.GetDeformer(i));
 }
 
 void WritePose(KOzaWriteContext& context) {
@@ -130,9 +127,7 @@ void WritePose(KOzaWriteContext& context) {
         file.FieldWriteC("Type", pose.GetTypeName());
         if (!context.IsBeforeVersion6()) {
             file.FieldWriteI("Version", 100);
-            KArrayTemplate<KProperty*> properties;
-            pose.FillPropertyList(&properties);
-            context.File.FieldWritePropertiesList(properties);
+            context.WriteProperties(pose);
         }
         WritePoseNodes(file, pose);
     }

@@ -27,6 +27,12 @@ void KOzaWriteContext::AdvanceProgress() {
     ++ProgressPosition;
 }
 
+void KOzaWriteContext::WriteProperties(KOzaObject& object) {
+    KArrayTemplate<KProperty*> properties;
+    object.FillPropertyList(&properties);
+    File.FieldWritePropertiesList(properties);
+}
+
 void KOzaWriteContext::WriteTitle(const char* title, int dashes) {
     File.WriteComments(title);
     File.WriteComments(std::string(dashes, '-').c_str());

@@ -299,13 +299,6 @@ void ReadTarget(KOzaReadContext& context, KOzaNode& node) {
         context.UpVectorNodes.emplace_back(file.FieldReadC(), &node);
 }
 
-/// The property lists of nodes and generic nodes.
-template <typename Object> void ReadProperties(KOzaReadContext& context, Object& object) {
-    KArrayTemplate<KProperty*> properties;
-    object.FillPropertyList(&properties);
-    context.File.FieldReadPropertiesList(properties, object.GetPropertyHandler());
-}
-
 // The hierarchy before version 6.
 
 /// Children are listed by name. The last parent that lists a node has it.
@@ -378,7 +371,7 @@ void ReadKOzaNode(KOzaReadContext& context, KOzaNode& node, const char* type) {
         if (context.Options.GetOption(KStreamOptionsOza::kPivots))
             ReadPivots(file, node);
     } else {
-        ReadProperties(context, node);
+        context.ReadProperties(node);
         node.UpdateDefaultTakeFromProperties();
         node.UpdatePivotsAndLimitsFromProperties();
     }
@@ -441,7 +434,7 @@ void ReadKOzaNodeDefaultAttributes(KOzaReadContext& context, KOzaNode& node) {
 }
 
 void ReadKOzaGenericNode(KOzaReadContext& context, KOzaGenericNode& node) {
-    ReadProperties(context, node);
+    context.ReadProperties(node);
     node.PublishProperties();
 }
 

@@ -309,9 +309,7 @@ void WriteKOzaNode(KOzaWriteContext& context, KOzaNode& node) {
     file.FieldWriteI("Version", isBefore ? 194 : 232);
     if (!isBefore) {
         node.UpdatePropertiesFromPivotsAndLimits();
-        KArrayTemplate<KProperty*> properties;
-        node.FillPropertyList(&properties);
-        context.File.FieldWritePropertiesList(properties);
+        context.WriteProperties(node);
     }
     WriteKOzaNodeAnimationSettings(context, node);
     WriteKOzaNodeShading(context, node);
@@ -339,9 +337,7 @@ void WriteKOzaGenericNodes(KOzaWriteContext& context) {
         file.FieldWriteC(node.GetTypeName());
         const KOza::WriteBlock block(file);
         file.FieldWriteI("Version", 100);
-        KArrayTemplate<KProperty*> properties;
-        node.FillPropertyList(&properties);
-        context.File.FieldWritePropertiesList(properties);
+        context.WriteProperties(node);
     }
 }
 

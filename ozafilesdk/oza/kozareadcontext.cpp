@@ -21,6 +21,12 @@ KPlug* KOzaReadContext::FetchHandler(const char* name) const {
     return object ? static_cast<KPlug*>(IQUERYFNC(object, kInterfaceKPlug)) : nullptr;
 }
 
+void KOzaReadContext::ReadProperties(KOzaObject& object) {
+    KArrayTemplate<KProperty*> properties;
+    object.FillPropertyList(&properties);
+    File.FieldReadPropertiesList(properties, object.GetPropertyHandler());
+}
+
 KOzaNodeNames::KOzaNodeNames(KOzaNode& root) {
     KOzaNodeWalk walk(&root);
     walk.NextNode();

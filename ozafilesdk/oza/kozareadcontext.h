@@ -45,6 +45,9 @@ struct KOzaReadContext {
     /// The object's property handler, to which connections lead; null for an unknown name.
     KPlug* FetchHandler(const char* name) const;
 
+    /// The block that WriteProperties makes; what the object lacks becomes a new property.
+    void ReadProperties(KOzaObject& object);
+
     /// The nodes that this read made, by their names in the file ("Model::Arm"): renaming does not change
     /// them. Those that are destroyed on the way are taken out.
     ozaplugins_200602_KBaselib::KNameMap<KOzaNode> Nodes{true};

@@ -7,11 +7,14 @@
 #include "token/iozaobject.h"
 
 #include <unordered_map>
+#include <vector>
 
 namespace ozaplugins_200602 {
 
 class KOzaMaterial;
+class KOzaObject;
 class KOzaTexture;
+class KOzaVideo;
 
 /// Which of its values a material or texture animates in some take.
 struct KOzaAnimatedTexture {
@@ -50,11 +53,19 @@ struct KOzaWriteContext {
     /// One step is done.
     void AdvanceProgress();
 
+    /// The block of the properties that files store for the object.
+    void WriteProperties(KOzaObject& object);
+
     /// In ASCII files, a title with a line of that many dashes below it.
     void WriteTitle(const char* title, int dashes = 66);
 
     int ProgressPosition = 0;
     int ProgressTotal = 0;
+
+    /// Clips whose images were converted, with the names of these images. Until their textures are written,
+    /// they have those of the converted files.
+    std::vector<std::pair<KOzaVideo*, KString>, KSdkAllocator<std::pair<KOzaVideo*, KString>>>
+        ConvertedClips = {};
 
     /// Filled for layouts before version 6, whose blocks list what is animated.
     template <typename Object, typename Animated>

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/oza/kozatexttable.h"
+
+namespace ozaplugins_200602 {
+
+// Texts of texture and material blocks, for both directions.
+
+inline constexpr KOzaTextRow kAlphaSourceRows[] = {{"None", KOzaTexture::eNoAlpha},
+                                                   {"RGB_Intensity", KOzaTexture::eRGBIntensity},
+                                                   {"Alpha_Black", KOzaTexture::eAlphaBlack}};
+inline constexpr KOzaTextTable kAlphaSources(kAlphaSourceRows);
+
+inline constexpr KOzaTextRow kMappingTypeRows[] = {{"None", KOzaTexture::eNoMapping},
+                                                   {"Planar", KOzaTexture::ePlanar},
+                                                   {"Spherical", KOzaTexture::eSpherical},
+                                                   {"Cylindrical", KOzaTexture::eCylindrical},
+                                                   {"Box", KOzaTexture::eBox},
+                                                   {"Face", KOzaTexture::eFace},
+                                                   {"UV", KOzaTexture::eUV},
+                                                   {"Environment", KOzaTexture::eEnvironment}};
+inline constexpr KOzaTextTable kMappingTypes(kMappingTypeRows);
+
+inline constexpr KOzaTextRow kPlanarNormalRows[] = {{"X", KOzaTexture::ePlanarNormalX},
+                                                    {"Y", KOzaTexture::ePlanarNormalY},
+                                                    {"Z", KOzaTexture::ePlanarNormalZ}};
+inline constexpr KOzaTextTable kPlanarNormals(kPlanarNormalRows);
+
+inline constexpr KOzaTextRow kTextureUseRows[] = {
+    {"Standard", KOzaTexture::eStandard},
+    {"ShadowMap", KOzaTexture::eShadowMap},
+    {"LightMap", KOzaTexture::eLightMap},
+    {"SphericalReflexionMap", KOzaTexture::eSphericalReflectionMap},
+    {"SphereReflexionMap", KOzaTexture::eSphereReflectionMap},
+    {"BumpNormalMap", KOzaTexture::eBumpNormalMap}};
+inline constexpr KOzaTextTable kTextureUses(kTextureUseRows);
+
+/// The colours of a material before version 6.
+struct MaterialColor {
+    const char* Name;
+    KOzaColor (KOzaMaterial::*Get)() const;
+    void (KOzaMaterial::*Set)(const KOzaColor&);
+};
+inline constexpr MaterialColor kMaterialColors[] = {
+    {"Ambient", &KOzaMaterial::GetAmbient, &KOzaMaterial::SetAmbient},
+    {"Diffuse", &KOzaMaterial::GetDiffuse, &KOzaMaterial::SetDiffuse},
+    {"Specular", &KOzaMaterial::GetSpecular, &KOzaMaterial::SetSpecular},
+    {"Emissive", &KOzaMaterial::GetEmissive, &KOzaMaterial::SetEmissive},
+};
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,328 @@
+#include "kbaselib/kfile.h"
+#include "kbaselib/kpath.h"
+#include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/attributes/kozalight.h"
+#include "ozafilesdk/geometry/kozageometry.h"
+#include "ozafilesdk/media/kozaimageconverter.h"
+#include "ozafilesdk/media/kozavideo.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozapropertyhandler.h"
+#include "ozafilesdk/oza/kozafieldtable.h"
+#include "ozafilesdk/oza/kozamediablocks.h"
+#include "ozafilesdk/oza/kozamediafields.h"
+#include "ozafilesdk/oza/kozatakeblocks.h"
+
+#include <cstring>
+#include <functional>
+#include <map>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+void SetShadingModel(KOza& file, KOzaMaterial& material) {
+    KString model = file.FieldReadC("ShadingModel", "phong");
+    for (int i = 0; i < model.GetLen(); ++i)
+        if (model[i] >= 'A' && model[i] <= 'Z')
+            model[i] += 'a' - 'A';
+    material.SetShadingModel(model);
+}
+
+/// Properties of an object that animates them.
+void ReadAnimatedProperties(KOzaReadContext& context, KOzaTakeNodeContainer& object) {
+    context.ReadProperties(object);
+    object.UpdateDefaultTakeFromProperties();
+    object.PublishProperties();
+}
+
+/// What texture blocks of all versions have.
+void ReadPlacement(KOza& file, KOzaTexture& texture) {
+    const auto readPair = [&](const char* name, const KOzaVector2& otherwise) {
+        const double defaults[] = {otherwise[0], otherwise[1]};
+        double values[2];
+        file.FieldReadDn(name, values, defaults, 2);
+        return KOzaVector2(values[0], values[1]);
+    };
+    texture.SetUVTranslation(readPair("ModelUVTranslation", texture.GetUVTranslation()));
+    texture.SetUVScaling(readPair("ModelUVScaling", texture.GetUVScaling()));
+    texture.SetAlphaSource(static_cast<KOzaTexture::EAlphaSource>(
+        kAlphaSources.GetValue(file.FieldReadC("Texture_Alpha_Source", ""))));
+    if (const KOza::ReadField cropping{file, "Cropping"}) {
+        int values[4];
+        file.FieldReadIn(values, 4);
+        const auto [left, right, top, bottom] = values;
+        texture.SetCropping(left, top, right, bottom);
+    }
+}
+
+void ReadTextureBeforeVersion6(KOza& file, KOzaTexture& texture) {
+    texture.SetMediaName(KString(file.FieldReadC("Media", "")));
+    double values[3];
+    const double none[] = {0, 0, 0};
+    const double one[] = {1, 1};
+    file.FieldReadDn("Translation", values, none, 2);
+    texture.SetTranslation(values[0], values[1]);
+    file.FieldReadDn("Rotation", values, none, 3);
+    texture.SetRotation(values[0], values[1], values[2]);
+    file.FieldReadDn("Scaling", values, one, 2);
+    texture.SetScale(values[0], values[1]);
+    texture.SetDefaultAlpha(file.FieldReadD("TextureAlpha", texture.GetDefaultAlpha()));
+    ReadPlacement(file, texture);
+    texture.SetMappingType(static_cast<KOzaTexture::EMappingType>(
+        kMappingTypes.GetValue(file.FieldReadC("Texture_Mapping_Type", ""))));
+    texture.SetPlanarMappingNormal(static_cast<KOzaTexture::EPlanarMappingNormal>(
+        kPlanarNormals.GetValue(file.FieldReadC("Texture_Planar_Mapping_Normal", ""))));
+    texture.SetSwapUV(file.FieldReadI("SwapUV", 0) != 0);
+    texture.SetMaterialUse(static_cast<KOzaTexture::EMaterialUse>(file.FieldReadI("MaterialMode", 0)));
+    texture.SetTextureUse(
+        static_cast<KOzaTexture::ETextureUse>(kTextureUses.GetValue(file.FieldReadC("TextureUse", ""))));
+    const auto wrapU = static_cast<KOzaTexture::EWrapMode>(file.FieldReadI("WrapU", 0));
+    texture.SetWrapMode(wrapU, static_cast<KOzaTexture::EWrapMode>(file.FieldReadI("WrapV", 0)));
+    texture.SetBlendMode(static_cast<KOzaTexture::EBlendMode>(file.FieldReadI("BlendMode", 0)));
+}
+
+// Media files.
+
+/// Where the image of a clip lies that the file does not contain: under its name, or where it stood beside
+/// the scene file, whichever is there.
+KString FindFile(KOza& file, const KString& name, const KString& relativeName) {
+    const KString path = name.IsEmpty() ? KString() : KString(file.GetFullFilePath(name));
+    const KString relativePath =
+        relativeName.IsEmpty() ? KString() : KString(file.GetFullFilePath(relativeName));
+    if (FileExist(path) || relativePath.IsEmpty())
+        return path;
+    return FileExist(relativePath) || path.IsEmpty() ? relativePath : path;
+}
+
+/// A name with this extension that no file has.
+KString FindFreeName(const KString& name, const char* extension) {
+    KString free = ChangeFileExtension(name, extension);
+    for (int i = 1; FileExist(free); ++i)
+        free = ChangeFileExtension(ChangeFileExtension(name, "") + "_" + i, extension);
+    return free;
+}
+
+/// Gives an extracted image the format that it had before it was embedded, as far as the application can.
+/// Answers the name of the file that has it.
+KString ConvertBack(KOzaSdkManager& manager, const KString& extracted, const KString& originalName) {
+    ImageConverterBuffer buffer;
+    if (!ReadFromTif(extracted, buffer, false))
+        return extracted;
+    buffer.SetOriginalFormat(false);
+    buffer.SetOriginalFileName(originalName);
+
+    // It bears the name of the original, but is a TIFF file.
+    KString name = extracted;
+    if (!TestFileExtension(name, "tif") && !TestFileExtension(name, "tiff")) {
+        name = FindFreeName(extracted, ".tif");
+        if (KFile::Rename(extracted, name) != 0)
+            return extracted;
+    }
+    for (int i = 0; i < manager.GetKOzaImageConverterCount(); ++i)
+        if (manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, name, buffer))
+            break;
+    return name;
+}
+
+/// The file that a clip's block embeds; empty when there is none.
+KString ExtractMedia(KOzaReadContext& context, KString name, KString relativeName, bool isOriginal,
+                     const KString& originalName) {
+    const KOza::ReadField content{context.File, "Content"};
+    bool isCreated = false;
+    if (!content || !context.File.FieldReadEmbeddedFile(name, relativeName, "", &isCreated))
+        return KString();
+    // Several clips may share one file, and a second read finds it there.
+    KString& converted = context.Media.ConvertedNames[name];
+    if (converted.IsEmpty())
+        converted = isCreated && !isOriginal ? ConvertBack(context.Manager, name, originalName) : name;
+    return converted;
+}
+
+using IsBefore = KOzaExtractedMedia::IsBefore;
+using ClipPaths = std::map<KString, KString, IsBefore>;
+
+/// The clips of a file before version 6, by name. Of one name, the first counts.
+void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
+    KOza& file = context.File;
+    const KOza::ReadBlock media{file, "Media"};
+    if (!media)
+        return;
+    const KOza::ReadBlock videos{file, "Video"};
+    while (const KOza::ReadField video{file, "Video"}) {
+        const KString clipName = file.FieldReadC();
+        const KOza::ReadBlock block{file};
+        if (!videos || !block || clipName.IsEmpty() || paths.count(clipName) > 0 ||
+            std::strcmp(file.FieldReadC("Type", ""), "Clip") != 0)
+            continue;
+        const bool knowsOrigin = file.FieldReadI("Version", 100) > 100;
+        const bool isOriginal = !knowsOrigin || file.FieldReadI("OriginalFormat", 1) != 0;
+        const KString originalName = knowsOrigin ? file.FieldReadC("OriginalFilename", "") : "";
+        const KString name = file.FieldReadC("Filename", "");
+        const KString relativeName = file.FieldReadC("RelativeFilename", "");
+        KString path = ExtractMedia(context, name, relativeName, isOriginal, originalName);
+        if (path.IsEmpty())
+            path = FindFile(file, name, relativeName);
+        if (!path.IsEmpty())
+            paths[clipName] = KCleanPath(path);
+    }
+}
+
+// Merging.
+
+/// Puts the survivor wherever the duplicate was used, and destroys that.
+template <typename Medium> void Replace(KOzaReadContext& context, Medium& duplicate, Medium& survivor) {
+    KOzaPropertyHandler* handler = duplicate.GetPropertyHandler();
+    for (int i = handler->GetDstCount() - 1; i >= 0; --i) {
+        KPlug* user = handler->GetDst(i);
+        if (!user->IsConnectedSrc(survivor.GetPropertyHandler()))
+            user->ConnectSrc(survivor.GetPropertyHandler());
+    }
+    context.File.ObjectUnregister(handler);
+}
+
+/// Of the entity's media that are equal, the first takes the place of the others. Only those that the key
+/// calls alike are compared.
+template <typename Medium, typename LayerElement>
+void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<Medium*(int)>& get,
+                      const std::function<KString(const Medium&)>& getKey,
+                      const std::function<void(Medium*)>& destroy) {
+    std::map<KString, std::vector<Medium*>, IsBefore> survivors;
+    std::map<Medium*, Medium*> replaced;
+    std::vector<Medium*> duplicates;
+    for (int i = 0; i < count; ++i) {
+        Medium* medium = get(i);
+        std::vector<Medium*>& alike = survivors[getKey(*medium)];
+        const auto found =
+            std::find_if(alike.begin(), alike.end(), [&](const Medium* other) { return *other == *medium; });
+        if (found == alike.end())
+            alike.push_back(medium);
+        else {
+            replaced[medium] = *found;
+            duplicates.push_back(medium);
+        }
+    }
+    if (duplicates.empty())
+        return;
+
+    KOzaEntity& entity = *context.Scene.GetEntity();
+    for (int i = 0; i < entity.GetNodeCount(); ++i) {
+        KOzaGeometry* geometry = entity.GetNode(i)->GetGeometry();
+        for (int layer = 0; geometry && layer < geometry->GetLayerCount(); ++layer) {
+            LayerElement* element = geometry->GetLayer(layer)->template Get<LayerElement>();
+            for (int j = 0; element && j < element->mDirectArray.GetCount(); ++j)
+                if (const auto found = replaced.find(element->mDirectArray[j]); found != replaced.end())
+                    element->mDirectArray.SetAt(j, found->second);
+        }
+    }
+    for (Medium* duplicate : duplicates) {
+        Replace(context, *duplicate, *replaced[duplicate]);
+        destroy(duplicate);
+    }
+}
+
+} // namespace
+
+void ReadKOzaMaterial(KOzaReadContext& context, KOzaMaterial& material) {
+    KOza& file = context.File;
+    if (!context.IsBeforeVersion6()) {
+        SetShadingModel(file, material);
+        material.SetMultiLayer(file.FieldReadI("MultiLayer", 0) != 0);
+        return ReadAnimatedProperties(context, material);
+    }
+
+    material.SetName(KString(file.FieldReadC()), true);
+    const KOza::ReadBlock block{file};
+    if (!block)
+        return;
+    SetShadingModel(file, material);
+    for (const MaterialColor& color : kMaterialColors)
+        (material.*color.Set)(KOzaReadTriple(file, color.Name, (material.*color.Get)()));
+    if (const KOza::ReadField shininess{file, "Shininess"})
+        material.SetDefaultShininess(file.FieldReadD() / (IsShininessInPercent(file) ? 100 : 128));
+    material.SetDefaultReflectivity(file.FieldReadD("Reflectivity", material.GetDefaultReflectivity()));
+    material.SetDefaultOpacity(file.FieldReadD("Alpha", material.GetDefaultOpacity()));
+}
+
+void ReadKOzaTexture(KOzaReadContext& context, KOzaTexture& texture) {
+    KOza& file = context.File;
+    if (context.IsBeforeVersion6()) {
+        texture.SetName(KString(file.FieldReadC()), true);
+        if (const KOza::ReadBlock block{file})
+            ReadTextureBeforeVersion6(file, texture);
+        return;
+    }
+    texture.SetName(KString(file.FieldReadC("TextureName", texture.GetName())), true);
+    texture.SetFileName(KString(file.FieldReadC("FileName", "")));
+    texture.SetRelativeFileName(KString(file.FieldReadC("RelativeFilename", "")));
+    texture.SetMediaName(KString(file.FieldReadC("Media", "")));
+    ReadAnimatedProperties(context, texture);
+    ReadPlacement(file, texture);
+}
+
+void ReadKOzaVideo(KOzaReadContext& context, KOzaVideo& video) {
+    KOza& file = context.File;
+    ReadAnimatedProperties(context, video);
+    video.ImageTextureSetMipMap(file.FieldReadI("UseMipMap", 0) != 0);
+    if (file.FieldReadI("Version", 0) > 100) {
+        video.SetOriginalFormat(file.FieldReadI("OriginalFormat", 0) != 0);
+        video.SetOriginalFilename(KString(file.FieldReadC("OriginalFilename", "")));
+    }
+    const KString name = video.GetFileName() ? video.GetFileName() : "";
+    const KString relativeName = file.FieldReadC("RelativeFilename", "");
+    KString path =
+        ExtractMedia(context, name, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename());
+    if (path.IsEmpty())
+        path = FindFile(file, name, relativeName);
+    video.SetFileName(path);
+    video.SetRelativeFileName(file.GetRelativeFilePath(path));
+}
+
+void ReadMedia(KOzaReadContext& context) {
+    if (!context.IsBeforeVersion6())
+        return;
+    ClipPaths paths;
+    ReadClips(context, paths);
+    const auto find = [&](const char* clipName) -> const char* {
+        const auto found = clipName ? paths.find(clipName) : paths.end();
+        return found == paths.end() ? nullptr : found->second.ToChars();
+    };
+
+    KOzaEntity& entity = *context.Scene.GetEntity();
+    for (int i = 0; i < entity.GetTextureCount(); ++i) {
+        KOzaTexture& texture = *entity.GetTexture(i);
+        const char* path = find(texture.GetMediaName());
+        if (!path)
+            continue;
+        texture.SetFileName(path);
+        if (!*texture.GetRelativeFileName())
+            texture.SetRelativeFileName(context.File.GetRelativeFilePath(path));
+    }
+    for (int i = 0; i < entity.GetNodeCount(); ++i) {
+        if (KOzaCamera* camera = entity.GetNode(i)->GetCamera())
+            if (const char* path = find(camera->GetBackgroundMediaName()))
+                camera->SetBackgroundFileName(path);
+        if (KOzaLight* light = entity.GetNode(i)->GetLight())
+            if (const char* path = find(light->GetFileName()))
+                light->SetFileName(path);
+    }
+}
+
+void RemoveDuplicateTextures(KOzaReadContext& context) {
+    KOzaEntity& entity = *context.Scene.GetEntity();
+    RemoveDuplicates<KOzaTexture, KOzaLayerElementTexture>(
+        context, entity.GetTextureCount(), [&](int i) { return entity.GetTexture(i); },
+        [](const KOzaTexture& texture) { return texture.GetComparedName(); },
+        [&](KOzaTexture* texture) { context.Manager.DestroyKOzaTexture(texture); });
+}
+
+void RemoveDuplicateMaterials(KOzaReadContext& context) {
+    KOzaEntity& entity = *context.Scene.GetEntity();
+    RemoveDuplicates<KOzaMaterial, KOzaLayerElementMaterial>(
+        context, entity.GetMaterialCount(), [&](int i) { return entity.GetMaterial(i); },
+        [](const KOzaMaterial& material) { return KString(material.GetName()); },
+        [&](KOzaMaterial* material) { context.Manager.DestroyKOzaMaterial(material); });
+}
+
+} // namespace ozaplugins_200602
