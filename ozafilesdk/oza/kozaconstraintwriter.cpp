@@ -1,0 +1,75 @@
+#include "ozafilesdk/constraints/kozacharacter.h"
+#include "ozafilesdk/constraints/kozaconstraintparent.h"
+#include "ozafilesdk/oza/kozacharacterblocks.h"
+#include "ozafilesdk/oza/kozaconstraintblocks.h"
+
+namespace ozaplugins_200602 {
+
+namespace {
+
+using Options = KStreamOptionsOza;
+
+/// The first source's offsets stand apart from the other properties, too.
+void WriteParentOffset(KOza& file, KOzaConstraintParent& constraint) {
+    KOzaObject* source = constraint.GetConstraintSource(0);
+    if (!source)
+        return;
+    const KOzaVector4 rotation = constraint.GetRotationOffset(source);
+    const KOzaVector4 translation = constraint.GetTranslationOffset(source);
+    const double offset[] = {
+        rotation[0], rotation[1], rotation[2], translation[0], translation[1], translation[2], 0, 0, 0};
+    file.FieldWriteI("Version", 101);
+    file.FieldWriteDn("Offset", offset, 9);
+}
+
+void WriteConstraint(KOzaWriteContext& context, KOzaConstraint& constraint) {
+    KOza& file = context.File;
+    const KOza::WriteField field(file, "Constraint");
+    file.FieldWriteC(constraint.GetName());
+    file.FieldWriteC(constraint.GetTypeName());
+    const KOza::WriteBlock block(file);
+    file.FieldWriteC("Type", constraint.GetTypeName());
+    file.FieldWriteI("MultiLayer", 0);
+    context.WriteProperties(constraint);
+    if (constraint.GetConstraintType() == eConstraintCharacter)
+        WriteKOzaCharacter(context, static_cast<KOzaCharacter&>(constraint));
+    else if (constraint.GetConstraintType() == eConstraintParent)
+        WriteParentOffset(file, static_cast<KOzaConstraintParent&>(constraint));
+}
+
+/// Before version 6 there are only characters, and their blocks hold what they are.
+void WriteConstraintsBeforeVersion6(KOzaWriteContext& context) {
+    if (context.Scene.GetCharacterCount() == 0)
+        return;
+    KOza& file = context.File;
+    const KOza::WriteBlock constraints(file, "Constraints");
+    file.FieldWriteD("Version", 4.0);
+    const KOza::WriteField group(file, "Group");
+    file.FieldWriteC("Constraint Group");
+    const KOza::WriteBlock content(file);
+    for (int i = 0; i < context.Scene.GetCharacterCount(); ++i) {
+        const KOza::WriteField field(file, "Constraint");
+        file.FieldWriteC(context.Scene.GetCharacter(i)->GetName());
+        const KOza::WriteBlock block(file);
+        file.FieldWriteC("Type", "Character");
+        file.FieldWriteI("MultiLayer", 1);
+        file.FieldWriteC("Flags", "Active");
+        file.FieldWriteC("Description", "Character");
+    }
+}
+
+} // namespace
+
+void WriteConstraints(KOzaWriteContext& context) {
+    if (context.IsBeforeVersion6())
+        return WriteConstraintsBeforeVersion6(context);
+    for (int i = 0; i < context.Scene.GetConstraintCount(); ++i) {
+        KOzaConstraint* constraint = context.Scene.GetConstraint(i);
+        const bool isCharacter = constraint && constraint->GetConstraintType() == eConstraintCharacter;
+        if (constraint &&
+            context.Options.GetOption(isCharacter ? Options::kCharacters : Options::kConstraints))
+            WriteConstraint(context, *constraint);
+    }
+}
+
+} // namespace ozaplugins_200602
