@@ -79,7 +79,7 @@ bool KOzaNodeFinderBadScale::CheckTakeNode(KOzaNode& node, const KOzaTakeNode& t
 }
 
 KOzaNodeFinderBadScale::Finding* KOzaNodeFinderBadScale::CheckCurves(ScaleCurves& curves, bool isBone) {
-    double values[3];
+    double values[3] = {};
     curves.GetValues(values);
     if (Finding* finding = CheckValues(values, curves.Count, isBone))
         return finding;

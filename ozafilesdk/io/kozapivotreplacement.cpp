@@ -60,6 +60,9 @@ template <typename IsWanted> KArrayTemplate<KOzaNode*> FindFromBelow(KOzaNode* r
 /// Gives a node the translation of another one in every take that this has, keys, layers and time warps
 /// included.
 void CopyTranslation(const KOzaNode& from, KOzaNode& to) {
+    // This also reaches the current take, so it comes first.
+    KOzaVector4 T;
+    to.SetDefaultT(from.GetDefaultT(T));
     for (int i = 0; i < from.GetTakeNodeCount(); ++i) {
         const char* name = from.GetTakeNodeName(i);
         const KOzaTakeNode* takeNode = to.CreateTakeNode(name);
@@ -74,8 +77,6 @@ void CopyTranslation(const KOzaNode& from, KOzaNode& to) {
         copy->CopyFrom(source);
         copy->TimeWarpSet(source->TimeWarpGet());
     }
-    KOzaVector4 T;
-    to.SetDefaultT(from.GetDefaultT(T));
 }
 
 void ClearTranslation(KOzaNode& node) {

@@ -31,27 +31,58 @@ KString DescribeMask(const char* title, std::uint32_t mask) {
     return mask ? KString(title) + static_cast<std::int32_t>(mask) : KString();
 }
 
-/// The suffix that tells a name from an earlier one that differs in case only.
-KString DescribeCase(const char* earlier, const char* name) {
-    std::uint32_t lowered = 0, raised = 0;
-    for (int i = 0; i < kMaskBits && name[i]; ++i) {
-        if (earlier[i] != name[i])
-            (IsUpper(earlier[i]) ? lowered : raised) |= std::uint32_t(1) << i;
+/// Where the suffix of a namespace ends that begins at start: at the next symbol, or with the name.
+int FindNameSpaceClashEnd(const KString& name, int start, char symbol) {
+    // The symbol may be '_', with which the suffix itself begins.
+    const int end = name.Find(symbol, start + static_cast<int>(std::strlen(kNameSpaceClash)));
+    return end >= 0 ? end : name.GetLen();
+}
+
+/// Calls visit(position, bit) for the characters before end that have a bit in the masks. Suffixes of
+/// namespaces have none: they may come after the masks were made.
+template <typename Visit> void VisitMaskedCharacters(const KString& name, int end, char symbol, Visit visit) {
+    int nextClash = name.Find(kNameSpaceClash);
+    for (int i = 0, bit = 0; i < end && bit < kMaskBits; ++i, ++bit) {
+        while (i == nextClash) {
+            i = FindNameSpaceClashEnd(name, i, symbol);
+            nextClash = name.Find(kNameSpaceClash, i);
+        }
+        if (i < end)
+            visit(i, std::uint32_t(1) << bit);
     }
+}
+
+/// The suffix that tells a name from an earlier one that differs in case only.
+KString DescribeCase(const KString& earlier, const KString& name, char symbol) {
+    std::uint32_t lowered = 0, raised = 0;
+    VisitMaskedCharacters(earlier, earlier.GetLen(), symbol, [&](int i, std::uint32_t bit) {
+        if (earlier[i] != name[i])
+            (IsUpper(earlier[i]) ? lowered : raised) |= bit;
+    });
     return KString(kCaseClash) + DescribeMask(kLowered, lowered) + DescribeMask(kRaised, raised);
 }
 
-/// Changes the case of the characters before end that the suffix names under this title.
-void RestoreCase(KString& text, int end, const char* title, char (*convert)(char)) {
-    const int start = text.Find(title, end);
-    if (start < 0)
-        return;
-    std::int64_t mask;
-    kReadInt64(text.ToChars() + start + std::strlen(title), mask);
-    for (int i = 0; i < std::min(end, kMaskBits); ++i) {
-        if (mask >> i & 1)
-            text[i] = convert(text[i]);
-    }
+/// The mask that a suffix holds under this title; 0 when there is none.
+std::uint32_t ReadMask(const KString& text, int suffix, const char* title) {
+    const int start = text.Find(title, suffix);
+    std::int64_t mask = 0;
+    if (start >= 0)
+        kReadInt64(text.ToChars() + start + std::strlen(title), mask);
+    return static_cast<std::uint32_t>(mask);
+}
+
+/// Undoes a case clash whose suffix begins there.
+KString RestoreCase(const KString& text, int suffix, char symbol) {
+    const std::uint32_t lowered = ReadMask(text, suffix, kLowered);
+    const std::uint32_t raised = ReadMask(text, suffix, kRaised);
+    KString name = text.Left(suffix);
+    VisitMaskedCharacters(text, suffix, symbol, [&](int i, std::uint32_t bit) {
+        if (lowered & bit)
+            name[i] = kToLower(name[i]);
+        if (raised & bit)
+            name[i] = kToUpper(name[i]);
+    });
+    return name;
 }
 
 /// Where the suffix of an exact clash begins; -1 when there is none.
@@ -169,7 +200,7 @@ bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
     if (!earlier && !mCaseSensitive && mClashType != eExactClashes) {
         mNames.SetCaseSensitive(false);
         if (const KCharPtrSet::Pair* similar = mNames.FindEqual(text)) {
-            text = KString(similar->Key) + DescribeCase(similar->Key, text);
+            text = KString(similar->Key) + DescribeCase(similar->Key, text, GetSymbol());
             isRenamed = true;
             mNames.SetCaseSensitive(true);
             earlier = mNames.FindEqual(text);
@@ -204,9 +235,7 @@ bool KOzaRenamingStrategy::RenameFromOZA(KName& name) {
 
     const int caseClash = text.Find(kCaseClash);
     if (caseClash >= 0) {
-        RestoreCase(text, caseClash, kLowered, kToLower);
-        RestoreCase(text, caseClash, kRaised, kToUpper);
-        text = text.Left(caseClash);
+        text = RestoreCase(text, caseClash, GetSymbol());
         isRenamed = true;
     }
 
@@ -325,11 +354,8 @@ void KOzaRenamingStrategy::RemoveImportNameSpaceClash(KOzaNode* node) {
 }
 
 KString KOzaRenamingStrategy::RemoveNameSpaceClash(KString name) const {
-    for (int start; (start = name.Find(kNameSpaceClash)) >= 0;) {
-        // The symbol may be '_', with which the suffix itself begins.
-        const int end = name.Find(GetSymbol(), start + static_cast<int>(std::strlen(kNameSpaceClash)));
-        name = KString(name, start) + (end >= 0 ? name.ToChars() + end : "");
-    }
+    for (int start; (start = name.Find(kNameSpaceClash)) >= 0;)
+        name = name.Left(start) + (name.ToChars() + FindNameSpaceClashEnd(name, start, GetSymbol()));
     return name;
 }
 

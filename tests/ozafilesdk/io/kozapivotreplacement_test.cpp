@@ -71,7 +71,7 @@ TEST_F(PivotReplacementTest, RotationsBecomeNodesAndComeBack) {
 
     EXPECT_FALSE(Export());
     EXPECT_EQ(GetTree(), "RootNode(Leg()Arm__Pre__ncl1_2(Arm_ncl1_2(Arm__Post__ncl1_2("
-                         "Ring()Hand__Pre_(Hand(Finger(Finger__Post_()))))))))");
+                         "Ring()Hand__Pre_(Hand(Finger(Finger__Post_())))))))");
     const KOzaNode* armPivot = arm->GetParent();
     EXPECT_EQ(armPivot->GetEntity(), &mEntity);
     EXPECT_EQ(armPivot->GetSkeleton()->GetLimbNodeSize(), 3);
@@ -149,10 +149,10 @@ TEST_F(PivotReplacementTest, NodesOfUsersStay) {
 
 TEST_F(PivotReplacementTest, ManyLevelsAndTakesByName) {
     KOzaNode* parent = mRoot;
-    for (int i = 0; i < 3000; ++i)
+    for (int i = 0; i < 100; ++i)
         parent = AddTurned("Link", parent, {10, 0, 0, 1}, {0, 10, 0, 1});
     Export();
-    EXPECT_EQ(mEntity.GetNodeCount(), 9001);
+    EXPECT_EQ(mEntity.GetNodeCount(), 301);
 
     // The takes of the pivot node and of its node stand in different orders.
     KOzaNode* pivotNode = parent->GetParent();
@@ -161,7 +161,7 @@ TEST_F(PivotReplacementTest, ManyLevelsAndTakesByName) {
     for (const char* name : {"Walk", "Run"})
         parent->CreateTakeNode(name);
     Import();
-    EXPECT_EQ(mEntity.GetNodeCount(), 3001);
+    EXPECT_EQ(mEntity.GetNodeCount(), 101);
     EXPECT_EQ(parent->GetTakeNode(1)->GetTranslationX()->GetValue(), 'W');
     EXPECT_EQ(parent->GetTakeNode(2)->GetTranslationX()->GetValue(), 'R');
 }

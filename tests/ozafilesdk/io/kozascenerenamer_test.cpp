@@ -76,6 +76,7 @@ TEST(KOzaRenamingStrategyTest, CleansNamesFromFiles) {
         {"my ns:in:a_ncl1_4", "my_ns:in:a", "my_ns:in"},
         {"_ncl2_ul1", "", ""},
         {"Arm_ncl2_ul", "Arm", ""},
+        {"R_NSclash12:A_ncl2_ul1", "r_NSclash12:A", "r_NSclash12"},
         {"_ncl1_1", "_ncl1_1", ""},
     };
     KOzaRenamingStrategy strategy(KOzaRenamingStrategy::eFromOza);

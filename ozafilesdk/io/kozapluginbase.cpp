@@ -1,0 +1,74 @@
+#include "ozafilesdk/io/kozapluginbase.h"
+
+#include "ozafilesdk/nodes/kozanode.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+namespace {
+
+std::uintptr_t ToKey(const KOzaNode* node) { return reinterpret_cast<std::uintptr_t>(node); }
+
+} // namespace
+
+bool KOzaPluginBase::IsOzaRootNode(KOzaNode* node) {
+    return node && (std::strstr(node->GetName(), mOzaRootName) || IsAlternativeOzaRootNode(node));
+}
+
+bool KOzaPluginBase::IsIdentity(const KgeAMatrix& matrix) {
+    constexpr double kTolerance = 0.0001;
+    const KgeAMatrix identity;
+    for (int row = 0; row < 4; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            if (!(std::abs(matrix.m[row][column] - identity.m[row][column]) <= kTolerance))
+                return false;
+        }
+    }
+    return true;
+}
+
+void KOzaPluginImportBase::Preprocess(KOzaNode* sceneRoot) {
+    if (!sceneRoot)
+        return;
+    KgeAMatrix world;
+    ComputeWorldTransform(world);
+
+    mKeptRoots.Clear();
+    for (int i = 0; i < sceneRoot->GetChildCount(); ++i) {
+        KOzaNode* root = sceneRoot->GetChild(i);
+        if (!IsOzaRootNode(root))
+            continue;
+        KgeAMatrix product;
+        const KgeAMatrix& global = root->GetGlobalFromDefaultTake();
+        KmAA(product.m, world.m, global.m);
+        if (!IsIdentity(product)) {
+            mKeptRoots.Add(ToKey(root), 1);
+            continue;
+        }
+        mExcludedRoots.Add(ToKey(root), 1);
+        for (int j = 0; j < root->GetChildCount(); ++j)
+            mKeptRoots.Add(ToKey(root->GetChild(j)), 1);
+    }
+    CustomApplyWorldTransform(sceneRoot, world, IsIdentity(world));
+}
+
+void KOzaPluginImportBase::CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix, bool) {
+    const KOzaXMatrix transform(matrix);
+    node->SetDefaultT(transform.GetT());
+    node->SetDefaultR(transform.GetR());
+    node->SetDefaultS(transform.GetS());
+}
+
+bool KOzaPluginImportBase::IsExcludedOzaRoot(KOzaNode* node) {
+    return IsOzaRootNode(node) && mExcludedRoots.Get(ToKey(node));
+}
+
+bool KOzaPluginImportBase::NeedOzaRoot(KOzaNode* node) {
+    return !mKeptRoots.Get(ToKey(node)) && !IsExcludedOzaRoot(node);
+}
+
+} // namespace ozaplugins_200602
