@@ -1,6 +1,3 @@
-// Until the readers and writers of OZA files stand here, the manager makes none of these.
-#if __has_include("ozafilesdk/oza/kozareaderoza.h")
-
 #include "ozafilesdk/kozaexporter.h"
 
 #include "ozafilesdk/io/kozawriter.h"
@@ -143,9 +140,9 @@ KArrayTemplate<KString*> KOzaExporter::GetWritableVersions(EFileFormat) const {
     return mWriter ? mWriter->GetSupportedVersions() : KArrayTemplate<KString*>();
 }
 
-bool KOzaExporter::SetFileExportVersion(const KString& version, int renamingMode) {
+bool KOzaExporter::SetFileExportVersion(const KString& version, KOzaSceneRenamer::ERenamingMode mode) {
     mExportVersion = version;
-    mRenamingMode = renamingMode;
+    mRenamingMode = mode;
     return mWriter && PassVersionOn();
 }
 
@@ -222,6 +219,8 @@ void KOzaExporter::SetExportOptionsInfo(KStreamOptionsOza* options) const {
 // Export.
 
 bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
+    if (!BeginLongWork())
+        return false;
     if (!mWriter && !FileCreate()) {
         mError.SetLastErrorID(eFileNotCreated);
         return false;
@@ -237,18 +236,15 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
 
-    OzaSdkHoldReserve();
-    bool written = false;
-    {
-        const CurrentOptions current(*this, options);
-        written = kWithoutMemory(false, [&] { return mWriter->Write(scene, options); });
-    }
-
     // The last bytes reach the disk with the close.
-    if (mWriter->IsFileOpen())
-        written = mWriter->FileClose() && written;
+    const CurrentOptions current(*this, options);
+    const bool written = kWithoutMemory(false, [&] {
+        return mWriter->Write(scene, options) && (!mWriter->IsFileOpen() || mWriter->FileClose());
+    });
     if (!written)
         SetLastError(eOutOfDiskSpace, mWriter->GetError());
+    if (!written && OzaSdkIsMemoryLow())
+        mError.SetLastErrorString("Out of memory");
     mWriter->GetMessage(mMessage);
     FileClose();
     return written;
@@ -280,5 +276,3 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject*
 }
 
 } // namespace ozaplugins_200602
-
-#endif

@@ -2,6 +2,7 @@
 
 #include "kbaselib/karray.h"
 #include "ozafilesdk/io/kozaio.h"
+#include "ozafilesdk/io/kozascenerenamer.h"
 #include "token/iozaobject.h"
 
 #include <memory>
@@ -95,9 +96,9 @@ public:
     /// the file.
     KArrayTemplate<KString*> GetWritableVersions(EFileFormat format) const;
 
-    /// Chooses the version for this file and for those to come, and how names are fitted to it, which is a
-    /// KOzaSceneRenamer::ERenamingMode. False when the file created has no such version, or there is none.
-    bool SetFileExportVersion(const KString& version, int renamingMode);
+    /// Chooses the version for this file and for those to come, and how names are fitted to it. False when
+    /// the file created has no such version, or there is none.
+    bool SetFileExportVersion(const KString& version, KOzaSceneRenamer::ERenamingMode mode);
 
     // The file.
 
@@ -135,7 +136,8 @@ private:
     KString mPassword;
     bool mStates[eExportStateCount];
     KString mExportVersion;
-    int mRenamingMode = 0;
+    /// 0 until a mode is chosen.
+    KOzaSceneRenamer::ERenamingMode mRenamingMode{};
     /// Null for formats that can't do without the caller's.
     KStreamOptions* mDefaultOptions = nullptr;
 };

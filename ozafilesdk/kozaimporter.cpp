@@ -1,6 +1,3 @@
-// Until the readers and writers of OZA files stand here, the manager makes none of these.
-#if __has_include("ozafilesdk/oza/kozareaderoza.h")
-
 #include "ozafilesdk/kozaimporter.h"
 
 #include "kbaselib/kpath.h"
@@ -149,6 +146,8 @@ bool KOzaImporter::FileOpen() {
         return false;
     }
     FileClose();
+    if (!BeginLongWork())
+        return false;
 
     // Nobody has to choose a format that the file's name tells.
     if (IsOZAFileFormat())
@@ -307,7 +306,7 @@ void KOzaImporter::ForgetSummary() {
 // The options.
 
 KStreamOptions* KOzaImporter::GetImportOptions(EStreamOptionsGeneration generation) {
-    if (!mReader && !FileOpen())
+    if ((!mReader && !FileOpen()) || !BeginLongWork())
         return nullptr;
     KStreamOptions* options = mReader->GetReadOptions(generation == eParseFile);
     if (!options && generation == eParseFile)
@@ -356,7 +355,7 @@ bool KOzaImporter::UpdateImportOptions(KStreamOptions* options) {
 // Import.
 
 bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
-    if (!mReader && !FileOpen())
+    if ((!mReader && !FileOpen()) || !BeginLongWork())
         return false;
 
     KStreamOptionsOza localOptions;
@@ -370,7 +369,6 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
             return false;
     }
 
-    OzaSdkHoldReserve();
     bool read = false;
     {
         const CurrentOptions current(*this, options);
@@ -428,5 +426,3 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options, IOzaObject*
 }
 
 } // namespace ozaplugins_200602
-
-#endif

@@ -38,6 +38,13 @@ void KOzaIO::ProgressUpdate(const char* title, const char* message, const char* 
     mCurrentOptions->ProgressCallback(title, text, percent);
 }
 
+bool KOzaIO::BeginLongWork() {
+    if (OzaSdkHoldReserve())
+        return true;
+    mError.SetLastError(eUnidentifiedError, "Out of memory");
+    return false;
+}
+
 void KOzaIO::SetLastError(EError id, const KError& cause) {
     mError.SetLastErrorID(id);
     if (*cause.GetLastErrorString())

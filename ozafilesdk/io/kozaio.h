@@ -53,6 +53,9 @@ protected:
     /// Reports what a reader or writer failed with: its own text when it has one, that of the id when not.
     void SetLastError(EError id, const KError& cause);
 
+    /// Holds memory back for what follows. False, with the error set, when there is none: then don't begin.
+    bool BeginLongWork();
+
     /// Makes options those of the read or write in progress. Nested ones end with the outer one's options.
     class CurrentOptions {
     public:

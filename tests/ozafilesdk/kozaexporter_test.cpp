@@ -1,0 +1,86 @@
+#include "ozafilesdk/kozaexporter.h"
+
+#include "ozafilesdk/io/kstreamoptionsdxf.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/scene/kozascene.h"
+#include "tests/ozafilesdk/nodes/scenefixture.h"
+#include "tests/token/projectfolder.h"
+
+namespace ozaplugins_200602 {
+namespace {
+
+class KOzaExporterTest : public ProjectFolder {
+protected:
+    ~KOzaExporterTest() override { mManager->DestroyKOzaSdkManager(); }
+
+    std::string GetVersions() const {
+        std::string names;
+        for (const KString* name : mExporter->GetWritableVersions(KOzaExporter::eDxf))
+            names += std::string(*name) + " ";
+        return names;
+    }
+
+    KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* mScene = mManager->CreateKOzaScene();
+    KOzaExporter* mExporter = mManager->CreateKOzaExporter();
+};
+
+TEST_F(KOzaExporterTest, AFormatCreatesTheFileWithItsVersions) {
+    mExporter->SetFileFormat(KOzaExporter::eOZABinary);
+    EXPECT_EQ(mExporter->GetLastErrorID(), KOzaIO::eUninitializedFileName);
+    EXPECT_EQ(GetVersions(), "");
+    EXPECT_FALSE(mExporter->Export(*mScene));
+    EXPECT_STREQ(mExporter->GetLastErrorString(), "File not created");
+
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    mExporter->SetFileFormat(KOzaExporter::eOZABinary);
+    EXPECT_EQ(GetVersions(), "OZA200602_KV75 OZA200508_KV70 OZA60_KV60 ");
+    EXPECT_TRUE(mExporter->SetFileExportVersion("OZA60_KV60", KOzaSceneRenamer::eToOzaOfVersion));
+    EXPECT_FALSE(mExporter->SetFileExportVersion("OZA53_KV55", KOzaSceneRenamer::eToOzaOfVersion));
+
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    mExporter->SetFileFormat(KOzaExporter::eOZA5ASCII);
+    EXPECT_EQ(GetVersions(), "OZA53_KV55 ");
+}
+
+TEST_F(KOzaExporterTest, AFailedExportLeavesTheOlderFile) {
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    ASSERT_TRUE(mExporter->Export(*mScene)) << mExporter->GetLastErrorString();
+    const std::string older = ReadFile("scene.oza");
+    ASSERT_FALSE(older.empty());
+    mScene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Arm"));
+
+    KStreamOptionsDxf foreign;
+    EXPECT_FALSE(mExporter->Export(*mScene, &foreign));
+    EXPECT_EQ(mExporter->GetLastErrorID(), KOzaIO::eOutOfDiskSpace);
+    EXPECT_STREQ(mExporter->GetLastErrorString(), "Stream options not set");
+    EXPECT_TRUE(ReadFile("scene.oza") == older);
+
+    // However much of the file fits, the last byte counts too.
+    for (std::size_t space = 0; space < older.size(); space += older.size() / 7) {
+        const FullDisk disk(space);
+        EXPECT_FALSE(mExporter->Export(*mScene)) << space;
+        EXPECT_TRUE(ReadFile("scene.oza") == older) << space;
+    }
+    mExporter->SetFileFormat(KOzaExporter::eOZABinary);
+    mExporter->Reset();
+    EXPECT_TRUE(ReadFile("scene.oza") == older);
+    EXPECT_EQ(CountFiles(), 1);
+
+    EXPECT_TRUE(mExporter->Export(*mScene));
+    EXPECT_FALSE(ReadFile("scene.oza") == older);
+}
+
+TEST_F(KOzaExporterTest, ProgressReachesTheOptionsInUse) {
+    static std::string shown;
+    KStreamOptionsOza options;
+    options.ProgressCallback = [](const char*, const char* text, float) { shown += text; };
+    mExporter->ProgressUpdate("Export", "idle", nullptr, 0);
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    ASSERT_TRUE(mExporter->Export(*mScene, &options));
+    EXPECT_NE(shown, "");
+    EXPECT_EQ(shown.find("idle"), std::string::npos);
+}
+
+} // namespace
+} // namespace ozaplugins_200602

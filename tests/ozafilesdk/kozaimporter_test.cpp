@@ -1,0 +1,130 @@
+#include "ozafilesdk/kozaimporter.h"
+
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/kozaexporter.h"
+#include "ozafilesdk/scene/kozascene.h"
+#include "tests/ozafilesdk/nodes/scenefixture.h"
+#include "tests/token/projectfolder.h"
+
+namespace ozaplugins_200602 {
+namespace {
+
+using Exporter = KOzaExporter;
+using Importer = KOzaImporter;
+
+/// An exporter, an importer and a scene with one node.
+class FrontEndTest : public ProjectFolder {
+protected:
+    FrontEndTest() { mScene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Arm")); }
+    ~FrontEndTest() override { mManager->DestroyKOzaSdkManager(); }
+
+    bool Export(const char* name, Exporter::EFileFormat format) {
+        mExporter->Initialize(GetPath(name).c_str());
+        mExporter->SetFileFormat(format);
+        return mExporter->Export(*mScene);
+    }
+
+    KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* mScene = mManager->CreateKOzaScene();
+    KOzaExporter* mExporter = mManager->CreateKOzaExporter();
+    KOzaImporter* mImporter = mManager->CreateKOzaImporter();
+};
+
+TEST_F(FrontEndTest, OzaFilesTellTheirFormatAndVersion) {
+    const struct {
+        Exporter::EFileFormat Written;
+        Importer::EFileFormat Read;
+        int Major;
+    } cases[] = {
+        {Exporter::eOZABinary, Importer::eOZABinary, 6},
+        {Exporter::eOZAASCII, Importer::eOZAASCII, 6},
+        {Exporter::eOZAEncrypted, Importer::eOZAEncrypted, 6},
+        {Exporter::eOZA5Binary, Importer::eOZABinary, 5},
+        {Exporter::eOZA5ASCII, Importer::eOZAASCII, 5},
+    };
+    for (const auto& form : cases) {
+        SCOPED_TRACE(Exporter::GetFileFormatDescription(form.Written));
+        ASSERT_TRUE(Export("scene.OZA", form.Written)) << mExporter->GetLastErrorString();
+
+        ASSERT_TRUE(mImporter->Initialize(GetPath("scene.OZA").c_str())) << mImporter->GetLastErrorString();
+        int major, minor, revision;
+        mImporter->GetFileVersion(major, minor, revision);
+        EXPECT_EQ(major, form.Major);
+        EXPECT_EQ(mImporter->GetFileFormat(), form.Read);
+
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        ASSERT_TRUE(mImporter->Import(*scene)) << mImporter->GetLastErrorString();
+        EXPECT_NE(scene->GetRootNode()->FindChild("Arm"), nullptr);
+    }
+}
+
+TEST_F(FrontEndTest, OtherFilesHaveTheirFormatFromTheirExtension) {
+    auto format = Importer::eOZABinary;
+    int major, minor, revision;
+    EXPECT_TRUE(mImporter->DetectFileFormat("a.b/run.MCD", format, major, minor, revision));
+    EXPECT_EQ(format, Importer::eSuperfluoMcd);
+    EXPECT_EQ(major, 0);
+    for (const char* name : {static_cast<const char*>(nullptr), "mcd", "a.mcd/run", "run.mcd2"}) {
+        EXPECT_FALSE(mImporter->DetectFileFormat(name, format, major, minor, revision));
+    }
+    EXPECT_EQ(format, Importer::eSuperfluoMcd);
+
+    EXPECT_TRUE(mImporter->Initialize("scene.dxf")); // opens nothing
+    EXPECT_FALSE(mImporter->Import(*mScene));
+    EXPECT_EQ(mImporter->GetFileFormat(), Importer::eDxf);
+    EXPECT_EQ(mImporter->GetTakeCount(), 0);
+}
+
+TEST_F(FrontEndTest, WhatCannotBeOpenedSaysWhy) {
+    EXPECT_FALSE(mImporter->FileOpen());
+    EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eUninitializedFileName);
+    EXPECT_FALSE(mImporter->Initialize(GetPath("missing.oza").c_str()));
+    EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileNotOpened);
+
+    // A file of the future, made from a small one of today.
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
+    std::string text = ReadFile("scene.oza");
+    for (const char* version : {"6.0.0", "6000"}) {
+        const std::size_t position = text.find(version);
+        ASSERT_NE(position, std::string::npos);
+        text[position] = '7';
+    }
+    WriteFile("scene.oza", text);
+    EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()));
+    EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileVersionNotSupportedYet);
+    EXPECT_STREQ(mImporter->GetLastErrorString(), "OZA File version 7 is not supported in this product");
+}
+
+TEST_F(FrontEndTest, PasswordsAreAskedFor) {
+    mExporter->SetPassword("open sesame");
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZABinary));
+
+    ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str()));
+    EXPECT_FALSE(mImporter->Import(*mScene));
+    EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::ePasswordError);
+    EXPECT_STREQ(mImporter->GetLastErrorString(),
+                 "File is password protected and the provided password is wrong.");
+    EXPECT_EQ(mScene->GetRootNode()->GetChildCount(), 0);
+
+    mImporter->SetPassword("open sesame");
+    EXPECT_TRUE(mImporter->Import(*mScene));
+    EXPECT_EQ(mScene->GetRootNode()->GetChildCount(), 1);
+}
+
+TEST_F(FrontEndTest, ChoicesOfTheCallerStandAboveTheFile) {
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZABinary));
+    ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str()));
+    mImporter->SetState(Importer::eAnimation, false);
+    for (int i = 0; i < 2; ++i) {
+        auto* options = static_cast<KStreamOptionsOza*>(mImporter->GetImportOptions(Importer::eParseFile));
+        ASSERT_NE(options, nullptr);
+        EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kAnimation));
+        EXPECT_EQ(options->GetOption(KStreamOptionsOza::kPivots), i == 0);
+        EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps));
+        mImporter->ReleaseImportOptions(options);
+        mImporter->SetState(Importer::ePivots, false);
+    }
+}
+
+} // namespace
+} // namespace ozaplugins_200602
