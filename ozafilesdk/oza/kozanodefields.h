@@ -28,6 +28,7 @@ struct LimitRow {
     KOzaLimitsUtilities::ELimitType Type;
     char Letter;
     double Neutral;
+    KOzaLimits KOzaNodeLimits::*Limits;
 
     /// "TAuto", or with an axis "TXMin".
     KString GetFieldName(const char* name, int axis = -1) const {
@@ -36,9 +37,14 @@ struct LimitRow {
     }
 };
 /// By type.
-inline constexpr LimitRow kLimitRows[] = {{KOzaLimitsUtilities::eTranslation, 'T', 0},
-                                          {KOzaLimitsUtilities::eRotation, 'R', 0},
-                                          {KOzaLimitsUtilities::eScaling, 'S', 1}};
+inline constexpr LimitRow kLimitRows[] = {
+    {KOzaLimitsUtilities::eTranslation, 'T', 0, &KOzaNodeLimits::mTranslationLimits},
+    {KOzaLimitsUtilities::eRotation, 'R', 0, &KOzaNodeLimits::mRotationLimits},
+    {KOzaLimitsUtilities::eScaling, 'S', 1, &KOzaNodeLimits::mScalingLimits}};
+
+/// Files before version 6 switch all minima and maxima of a kind at once. One that is not there lies this far
+/// out.
+inline constexpr double kNoLimit = 1e9;
 
 /// What each kind of limits has for every axis.
 struct LimitValue {

@@ -208,6 +208,13 @@ void ReadLimitsOfKind(KOza& file, KOzaLimitsUtilities& limits, const LimitRow& r
     }
 }
 
+void SwitchOffMissingLimits(KOzaLimits limits) {
+    const KOzaVector4 min = limits.GetLimitMin();
+    const KOzaVector4 max = limits.GetLimitMax();
+    limits.SetLimitMinActive(min[0] > -kNoLimit, min[1] > -kNoLimit, min[2] > -kNoLimit);
+    limits.SetLimitMaxActive(max[0] < kNoLimit, max[1] < kNoLimit, max[2] < kNoLimit);
+}
+
 struct PivotField {
     const char* Name;
     void (KOzaNode::*Set)(KOzaNode::EPivotSet set, const KOzaVector4& vector);
@@ -411,8 +418,11 @@ void ReadKOzaNodeLimits(KOzaReadContext& context, KOzaNode& node) {
         limits.SetAuto(row.Type, file.FieldReadI(row.GetFieldName("Auto"), 1) != 0);
     for (const LimitRow& row : kLimitRows)
         limits.SetEnable(row.Type, file.FieldReadI(row.GetFieldName("Enable"), 0) != 0);
-    for (const LimitRow& row : kLimitRows)
+    for (const LimitRow& row : kLimitRows) {
         ReadLimitsOfKind(file, limits, row);
+        if (limits.GetEnable(row.Type))
+            SwitchOffMissingLimits(node.GetLimits().*row.Limits);
+    }
 
     limits.SetRotationType(static_cast<KOzaLimitsUtilities::ERotationType>(
         file.FieldReadI("RType", KOzaLimitsUtilities::eEuler)));

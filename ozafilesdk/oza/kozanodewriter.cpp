@@ -260,6 +260,19 @@ void WriteUserProperty(KOza& file, KOzaUserProperty& property) {
         file.FieldWriteD("Max", property.GetMaxLimit());
 }
 
+/// Puts the minima or maxima that are switched off out of reach.
+void MoveMissingLimits(const KOzaLimits& limits, const LimitValue& value, KOzaVector4& vector) {
+    bool isActive[3] = {true, true, true};
+    const bool isMin = &value == &kLimitValues[1];
+    if (isMin)
+        limits.GetLimitMinActive(isActive[0], isActive[1], isActive[2]);
+    else if (&value == &kLimitValues[2])
+        limits.GetLimitMaxActive(isActive[0], isActive[1], isActive[2]);
+    for (int axis = 0; axis < 3; ++axis)
+        if (!isActive[axis])
+            vector[axis] = isMin ? -kNoLimit : kNoLimit;
+}
+
 void WriteChildrenList(KOza& file, const KOzaNode& node) {
     if (node.GetChildCount() == 0)
         return;
@@ -408,7 +421,9 @@ void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node) {
     // What is missing has the neutral value.
     for (const LimitValue& value : kLimitValues) {
         for (const LimitRow& row : kLimitRows) {
-            const KOzaVector4 vector = (limits.*value.Get)(row.Type);
+            KOzaVector4 vector = (limits.*value.Get)(row.Type);
+            if (limits.GetEnable(row.Type))
+                MoveMissingLimits(node.GetLimits().*row.Limits, value, vector);
             for (int axis = 0; axis < 3 && !limits.GetAuto(row.Type); ++axis)
                 if (vector[axis] != row.Neutral)
                     file.FieldWriteD(row.GetFieldName(value.Name, axis), vector[axis]);

@@ -140,7 +140,7 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
                                static_cast<KOzaNurb::ENurbType>(vForm));
 
     const int pointCount = nurb.GetControlPointsCount();
-    if (const KOza::ReadField points{file, "Points"}; points && file.FieldReadGetCount() == 4 * pointCount) {
+    if (const KOza::ReadField points{file, "Points", 0}; points && file.FieldReadGetCount() == 4 * pointCount) {
         for (int i = 0; i < pointCount; ++i) {
             double values[4];
             file.FieldReadDn(values, 4);
@@ -191,7 +191,7 @@ void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch) {
         patch.SetUCapped(first != 0, second != 0);
     if (ReadPair(file, "VCapped", first, second))
         patch.SetVCapped(first != 0, second != 0);
-    if (const KOza::ReadField points{file, "Points"}) {
+    if (const KOza::ReadField points{file, "Points", 0}) {
         for (int i = 0; i < patch.GetControlPointsCount(); ++i) {
             double values[3];
             file.FieldReadDn(values, 3);
