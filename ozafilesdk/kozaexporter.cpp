@@ -160,7 +160,7 @@ bool KOzaExporter::FileCreate() {
         return false;
     }
     const Format* format = FindFormat(mFormat);
-    if (!format)
+    if (!format || !BeginLongWork())
         return false;
 
     ReleaseExportOptions(mDefaultOptions);
@@ -243,8 +243,6 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
     });
     if (!written)
         SetLastError(eOutOfDiskSpace, mWriter->GetError());
-    if (!written && OzaSdkIsMemoryLow())
-        mError.SetLastErrorString("Out of memory");
     mWriter->GetMessage(mMessage);
     FileClose();
     return written;

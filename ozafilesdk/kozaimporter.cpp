@@ -380,8 +380,7 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
     // Whoever was short of memory may have left something out.
     if (OzaSdkIsMemoryLow()) {
         scene.Clear();
-        mError.SetLastError(eUnidentifiedError, "Out of memory");
-        return false;
+        read = false;
     }
     if (!read) {
         if (mReader->GetLastErrorID() == KOzaReader::eWrongPassword)

@@ -20,6 +20,8 @@ constexpr const char* sErrorTable[] = {
     "Stream options not set",
 };
 
+constexpr const char* kOutOfMemory = "Out of memory";
+
 } // namespace
 
 KOzaIO::KOzaIO(KOzaSdkManager& manager) : mError(sErrorTable, std::size(sErrorTable)), mManager(manager) {}
@@ -41,13 +43,15 @@ void KOzaIO::ProgressUpdate(const char* title, const char* message, const char* 
 bool KOzaIO::BeginLongWork() {
     if (OzaSdkHoldReserve())
         return true;
-    mError.SetLastError(eUnidentifiedError, "Out of memory");
+    mError.SetLastError(eUnidentifiedError, kOutOfMemory);
     return false;
 }
 
 void KOzaIO::SetLastError(EError id, const KError& cause) {
     mError.SetLastErrorID(id);
-    if (*cause.GetLastErrorString())
+    if (OzaSdkIsMemoryLow())
+        mError.SetLastErrorString(kOutOfMemory);
+    else if (*cause.GetLastErrorString())
         mError.SetLastErrorString(cause.GetLastErrorString());
 }
 

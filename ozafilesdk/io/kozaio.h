@@ -50,7 +50,8 @@ public:
     static void GetCurrentVersion(int& major, int& minor, int& revision);
 
 protected:
-    /// Reports what a reader or writer failed with: its own text when it has one, that of the id when not.
+    /// Reports what a reader or writer failed with: its own text when it has one, that of the id when not. A
+    /// lack of memory comes before both.
     void SetLastError(EError id, const KError& cause);
 
     /// Holds memory back for what follows. False, with the error set, when there is none: then don't begin.

@@ -3,6 +3,7 @@
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/scene/kozascene.h"
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 #include "tests/token/projectfolder.h"
 
@@ -124,6 +125,24 @@ TEST_F(FrontEndTest, ChoicesOfTheCallerStandAboveTheFile) {
         mImporter->ReleaseImportOptions(options);
         mImporter->SetState(Importer::ePivots, false);
     }
+}
+
+TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {
+    for (int i = 0; i < 500; ++i)
+        mScene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Leg"));
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZABinary));
+    KOzaScene* scene = mManager->CreateKOzaScene();
+
+    const LimitedMemory memory;
+    for (const std::size_t megabytes : {1, 5, 6}) {
+        LimitedMemory::BytesLeft = megabytes << 20;
+        EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()) && mImporter->Import(*scene));
+        EXPECT_NE(mImporter->GetLastErrorID(), -1);
+        EXPECT_STRNE(mImporter->GetLastErrorString(), "");
+        EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 0);
+    }
+    LimitedMemory::BytesLeft = SIZE_MAX / 2;
+    EXPECT_TRUE(mImporter->Import(*scene));
 }
 
 } // namespace
