@@ -21,7 +21,8 @@ Names RenameAll(KOzaRenamingStrategy& strategy, const Names& names) {
     Names renamed;
     for (const std::string& text : names) {
         KName name(text.c_str());
-        EXPECT_EQ(strategy.Rename(name), name.IsRenamed());
+        const bool isRenamed = strategy.Rename(name);
+        EXPECT_EQ(isRenamed, name.IsRenamed());
         renamed.emplace_back(name.GetCurrentName().ToChars());
     }
     return renamed;
