@@ -6,8 +6,6 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-bool IsNode(ECharacterNodeId id) { return id >= 0 && id < kCharacterNodeCount; }
-
 /// The kinds of objects that an input may be, by its type.
 constexpr KOzaObject::ENameSpace kInputNameSpaces[] = {
     KOzaObject::eActorNameSpace, KOzaObject::eCharacterNameSpace, KOzaObject::eControlSetPlugNameSpace};
@@ -116,7 +114,7 @@ void KOzaCharacter::SetLinkNode(ECharacterNodeId id, KOzaNode* node) {
 
 bool KOzaCharacter::SetCharacterLink(ECharacterNodeId id, const KOzaCharacterLink& link,
                                      bool updateProperty) {
-    if (!IsNode(id))
+    if (!IsCharacterNode(id))
         return false;
     SetLinkNode(id, link.mNode);
     if (mLinks[id])
@@ -131,7 +129,7 @@ bool KOzaCharacter::SetCharacterLink(ECharacterNodeId id, const KOzaCharacterLin
 }
 
 bool KOzaCharacter::GetCharacterLink(ECharacterNodeId id, KOzaCharacterLink* link) const {
-    if (!IsNode(id) || !mLinks[id] || (!mLinks[id]->mNode && mLinks[id]->mTemplateName.IsEmpty()))
+    if (!IsCharacterNode(id) || !mLinks[id] || (!mLinks[id]->mNode && mLinks[id]->mTemplateName.IsEmpty()))
         return false;
     if (link)
         *link = *mLinks[id];
@@ -141,7 +139,7 @@ bool KOzaCharacter::GetCharacterLink(ECharacterNodeId id, KOzaCharacterLink* lin
 void KOzaCharacter::ReleaseNode(int kind, int index, int subIndex) {
     if (kind != 0)
         mControlSet.ReleaseNode(kind, index, subIndex);
-    else if (IsNode(ECharacterNodeId(index)) && mLinks[index])
+    else if (IsCharacterNode(index) && mLinks[index])
         mLinks[index]->mNode = nullptr;
 }
 
@@ -156,22 +154,18 @@ void KOzaNode::LeaveCharacters() {
 // The input.
 
 void KOzaCharacter::SetInput(ECharacterInputType type, KOzaObject* object) {
-    if (!object || type < 0 || type > eCharacterInputControlSet ||
+    if (!object || object == this || type < 0 || type > eCharacterInputControlSet ||
         object->GetNameSpace() != kInputNameSpaces[type] || !object->GetPropertyHandler())
         return;
 
+    KPropertyObjectList* const typedLists[] = {nullptr, &mProperties->Character, &mProperties->ControlSet};
     KPlugWatch watch(mProperties, object->GetPropertyHandler());
-    const auto connect = [&](KPropertyObjectList& list) {
-        if (watch.IsAlive())
-            list.Clear();
-        if (watch.IsAlive())
-            list.Add(object->GetPropertyHandler());
-    };
-    connect(mProperties->SourceObject);
-    if (type == eCharacterInputCharacter)
-        connect(mProperties->Character);
-    else if (type == eCharacterInputControlSet)
-        connect(mProperties->ControlSet);
+    for (KPropertyObjectList* list : {&mProperties->SourceObject, typedLists[type]}) {
+        if (list && watch.IsAlive())
+            list->Clear();
+        if (list && watch.IsAlive())
+            list->Add(object->GetPropertyHandler());
+    }
 }
 
 ECharacterInputType KOzaCharacter::GetInputType() const {

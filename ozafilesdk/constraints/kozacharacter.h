@@ -67,7 +67,6 @@ public:
     KString GetTypeName() override { return "Character"; }
     KStringList GetTypeFlags() override;
     KOzaCharacterProperties* GetPropertyHandler() override { return mProperties; }
-    void AddChannels(KOzaTakeNode* takeNode) override { CreateChannelsOfHandler(takeNode); }
     static int GetClassID() { return KOzaCharacterProperties::ClassId; }
 
     // The body parts.
@@ -85,7 +84,8 @@ public:
     KOzaFilterSet& GetFilterSet() { return mFilterSet; }
     const KOzaFilterSet& GetFilterSet() const { return mFilterSet; }
 
-    // The input. An object of another kind than the type says is ignored, and there is no class of actors.
+    // The input. An object of another kind than the type says is ignored, and so is the character itself.
+    // There is no class of actors.
 
     void SetInput(ECharacterInputType type, KOzaObject* object);
     ECharacterInputType GetInputType() const;

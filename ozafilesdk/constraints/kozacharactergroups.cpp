@@ -232,7 +232,7 @@ constexpr auto kPlaces = [] {
     return places;
 }();
 
-int GetPlace(ECharacterNodeId id) { return id >= 0 && id < kCharacterNodeCount ? kPlaces[id] : -1; }
+int GetPlace(ECharacterNodeId id) { return IsCharacterNode(id) ? kPlaces[id] : -1; }
 
 /// Null outside the group.
 const KOzaCharacterGroupElement* GetElement(ECharacterGroupId group, int index) {

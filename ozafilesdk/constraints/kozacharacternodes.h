@@ -14,6 +14,7 @@ enum ECharacterNodeId : int {
     eCharacterRightHandFloor = 89,
 };
 inline constexpr int kCharacterNodeCount = 191;
+constexpr bool IsCharacterNode(int id) { return id >= 0 && id < kCharacterNodeCount; }
 
 /// Groups of body parts, in the order in which names are searched.
 enum ECharacterGroupId : int {

@@ -79,9 +79,7 @@ constexpr const char* kFootFloorContactType[] = {"Normal", "Ankle", "ToeBase", "
 constexpr const char* kHandFloorContactType[] = {"Normal", "Wrist", "FingerBase", "Hoof"};
 
 /// The text of a value, null for one without text.
-template <const auto& Texts> const char* GetText(KPlug&, int value) {
-    return value >= 0 && value < static_cast<int>(std::size(Texts)) ? Texts[value] : nullptr;
-}
+template <const auto& Texts> const char* GetText(KPlug&, int value) { return KGetEnumText(Texts, value); }
 
 // The kinds of settings.
 
@@ -551,11 +549,14 @@ bool KOzaCharacterProperties::PlugNotify(KPlugCallstack* callstack, kPlugAction 
                                          int index, KPlug* other, kConnectionType type, KPlug* extra) {
     KOzaCharacter& character = *GetKOzaCharacter();
     if (plug->Is(KOzaSlotList::ClassId)) {
-        const ECharacterNodeId id{static_cast<KOzaSlotList*>(plug)->GetSlot()};
+        auto& list = static_cast<KOzaSlotList&>(*plug);
+        const ECharacterNodeId id{list.GetSlot()};
         KOzaNode* node = action == kPlugConnectSrcAfter ? GetKOzaObjectOf<KOzaNode>(other) : nullptr;
         KOzaNode* held = character.GetLinkNode(id);
-        const bool isLeaving =
-            action == kPlugDisconnectSrcBefore && held && held->GetPropertyHandler() == other;
+        // Files may also connect a node twice.
+        const bool isLeaving = action == kPlugDisconnectSrcBefore && held &&
+                               held->GetPropertyHandler() == other &&
+                               std::ranges::count(list.GetNodes(), held) == 1;
         if (node || isLeaving) {
             character.SetLinkNode(id, node);
             return false;

@@ -1,5 +1,6 @@
 #include "ozafilesdk/constraints/kozaconstraint.h"
 
+#include "ozafilesdk/constraints/kozacharacter.h"
 #include "ozafilesdk/constraints/kozaconstraintaim.h"
 #include "ozafilesdk/constraints/kozaconstraintparent.h"
 #include "ozafilesdk/constraints/kozaconstraintposition.h"
@@ -13,11 +14,6 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-int GetCharacterClassId() {
-    static const int id = KPlug_GetClassId("KOzaCharacterProperties");
-    return id;
-}
-
 /// By type, from 1.
 constexpr struct {
     const char* Name;
@@ -29,7 +25,7 @@ constexpr struct {
     {"Parent-Child", KOzaConstraintParent::GetClassID},
     {"Single Chain IK", KOzaConstraintSingleChainIK::GetClassID},
     {"Aim", KOzaConstraintAim::GetClassID},
-    {"Character", GetCharacterClassId},
+    {"Character", KOzaCharacter::GetClassID},
 };
 
 /// Deformers stand in the same lists.

@@ -28,8 +28,6 @@ public:
 
     KOzaConstraint(KOzaSdkManager& manager, const char* name);
     ~KOzaConstraint() override;
-    /// Copies names and takes.
-    KOzaConstraint& operator=(const KOzaConstraint& other);
 
     /// The class by which connections to constraints of all types are told. Each type has its own as well.
     static int GetClassID() { return KOzaConstraintProperty::ClassId; }
@@ -69,8 +67,8 @@ public:
 
     /// Files connect a source to its values by its name. Call it with true before a file is written, when all
     /// objects have the names under which they are stored: the properties and channels of each source are
-    /// named after it. With false, afterwards, they get back the names that they had; a new source does that
-    /// too.
+    /// named after it, and others that have such a name give way. With false, afterwards, all get back the
+    /// names that they had; a new source does that too.
     void NameSourceProperties(bool asCurrent);
 
     /// Moves the constraint from the entity that was set before to another one, or with null to none. Always
@@ -86,6 +84,9 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 protected:
+    /// Copies names and takes.
+    KOzaConstraint& operator=(const KOzaConstraint& other);
+
     // What a type has of these.
     virtual KPropertyObjectList* GetConstrainedObjectList() { return nullptr; }
     virtual KPropertyObjectList* GetSourceList() { return nullptr; }

@@ -36,7 +36,7 @@ KOzaConstraintAimProperties::KOzaConstraintAimProperties(KOzaTakeNodeContainer& 
 
 const char* KOzaConstraintAimProperties::WorldUpTypeAsString(EOzaAimWorldUpType type) {
     static constexpr const char* texts[] = {"Scene Up", "Object Up", "Object Rotation Up", "Vector", "None"};
-    return GetText(texts, type);
+    return KGetEnumText(texts, type);
 }
 
 } // namespace ozaplugins_200602

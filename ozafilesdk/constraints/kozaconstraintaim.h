@@ -43,6 +43,9 @@ public:
     void SetWorldUpObject(KOzaObject* object) { SetOnlyObject(mProperties->WorldUpObject, object); }
     KOzaObject* GetWorldUpObject() { return GetOnlyObject(mProperties->WorldUpObject); }
 
+    // Vectors and offset are animated values: what is set also becomes the value of the curves in the current
+    // and the default take. Keys stay.
+
     void SetWorldUpVector(const KOzaVector4& vector) { SetVector(FindProperty("WorldUpVector"), vector); }
     KOzaVector4 GetWorldUpVector() { return GetVector(FindProperty("WorldUpVector"), {0, 1, 0, 1}); }
     void SetUpVector(const KOzaVector4& vector) { SetVector(FindProperty("UpVector"), vector); }

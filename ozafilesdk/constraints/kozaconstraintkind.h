@@ -17,11 +17,6 @@ public:
 
 protected:
     using KOzaConstraintProperty::KOzaConstraintProperty;
-
-    /// The text of an enumeration value, null for one without text.
-    template <int Count> static const char* GetText(const char* const (&texts)[Count], int value) {
-        return value >= 0 && value < Count ? texts[value] : nullptr;
-    }
 };
 
 /// Reads and writes a property of the handler. Nobody hears of it.

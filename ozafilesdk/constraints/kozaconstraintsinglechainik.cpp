@@ -36,17 +36,17 @@ KOzaConstraintSingleChainIKProperties::KOzaConstraintSingleChainIKProperties(KOz
 
 const char* KOzaConstraintSingleChainIKProperties::SolverTypeAsString(EOzaIKSolverType type) {
     static constexpr const char* texts[] = {"ikRPSolver", "ikSCSolver"};
-    return GetText(texts, type);
+    return KGetEnumText(texts, type);
 }
 
 const char* KOzaConstraintSingleChainIKProperties::PoleVectorTypeAsString(EOzaIKPoleVectorType type) {
     static constexpr const char* texts[] = {"Vector", "Object"};
-    return GetText(texts, type);
+    return KGetEnumText(texts, type);
 }
 
 const char* KOzaConstraintSingleChainIKProperties::EvaluateTSAnimAsString(EOzaIKEvaluation evaluation) {
     static constexpr const char* texts[] = {"Never", "Auto", "Always"};
-    return GetText(texts, evaluation);
+    return KGetEnumText(texts, evaluation);
 }
 
 bool KOzaConstraintUtils::IsNodeSingleChainIKEffector(KOzaNode* node) {

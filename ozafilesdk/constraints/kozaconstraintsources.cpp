@@ -150,9 +150,9 @@ void KOzaConstraint::CreateSourceProperties(const KOzaObject& source, SourceProp
             AddNumber(GetValueName(sourceName, value), number), DataTypeToPropertyType(type), type, true);
         if (!property)
             return;
-        property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
         property->SetTag(kMadeForSource);
         properties[value] = property;
+        property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
     }
 }
 
@@ -163,12 +163,14 @@ void KOzaConstraint::AddConstraintSource(KOzaObject* source, double weight) {
         return;
 
     // A new name has to differ from those that the others go back to.
+    KPlugWatch watch(list, handler);
     NameSourceProperties(false);
+    if (!watch.IsAlive())
+        return;
 
     // The first properties of an object stay its own. What has another's name has none yet.
     const bool isKnown = FindSource(*handler) || list->IsConnectedSrc(handler);
     const bool hasValues = isKnown && FindSourceProperty(source, eSourceWeight);
-    KPlugWatch watch(list, handler);
     if (!list->Add(handler) || !watch.IsAlive())
         return;
     SourceProperties created;
@@ -177,12 +179,14 @@ void KOzaConstraint::AddConstraintSource(KOzaObject* source, double weight) {
         return;
     if (!hasValues)
         std::ranges::copy(created, RememberSource(*handler).Properties);
-    PublishProperties();
 
+    // Channels begin with the value, in every take.
     const KOzaVector4 noOffset(0, 0, 0, 1);
     for (int value = 0; watch.IsAlive() && value < GetSourceValueCount(); ++value)
         SetAnimatedValue(FindSourceProperty(source, ESourceValue(value)),
                          value == eSourceWeight ? &weight : &noOffset[0]);
+    if (watch.IsAlive())
+        PublishProperties();
 }
 
 // Asking for sources.
@@ -234,18 +238,23 @@ void KOzaConstraint::RememberStoredSources() {
     }
 }
 
-/// The names of all properties that are called after sources.
+/// The names of all properties that are called after sources, and of those that give way to them.
 std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
     std::vector<PropertyName> names;
     KSet named;
+    KCharPtrSet taken;
+    enum ETaken : std::uintptr_t { eAsItWas = 1, eChosen = 2 };
+    int last = 0;
     const auto add = [&](KProperty* property, const KString& name) {
-        if (property && !named.Get(GetKey(property))) {
-            named.Add(GetKey(property), 1);
-            names.push_back({property, name});
-        }
+        if (!property || named.Get(GetKey(property)))
+            return;
+        const auto isTaken = [&](int number) { return taken.Get(AddNumber(name, number)) != 0; };
+        names.push_back({property, AddNumber(name, FindFreeNumber(last, isTaken))});
+        taken.Add(names.back().Name, eChosen);
+        named.Add(GetKey(property), 1);
     };
 
-    // The sources choose first. What is left of former ones gives way.
+    // The sources choose first.
     KPropertyObjectList* list = GetSourceList();
     for (int i = 0; i < list->GetCount(); ++i) {
         KOzaObject* object = GetKOzaObjectOf(list->GetAt(i));
@@ -253,20 +262,14 @@ std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
             add(FindSourceProperty(object, ESourceValue(value)),
                 GetValueName(object->GetNameWithoutNameSpacePrefix(), value));
     }
-    KCharPtrSet taken;
+
+    // What former sources left, also in a file, would be read as the value of a source that is called so now.
     for (int i = 0; i < GetPropertyHandler()->GetPropertyCount(); ++i) {
         KProperty* property = GetPropertyHandler()->GetProperty(i);
-        if (property->GetTag() == kMadeForSource)
+        if (taken.Get(property->GetPropertyName()) == eChosen)
             add(property, property->GetPropertyName());
         else
-            taken.Add(property->GetPropertyName(), 1);
-    }
-
-    int last = 0;
-    for (PropertyName& entry : names) {
-        const auto isTaken = [&](int number) { return taken.Get(AddNumber(entry.Name, number)) != 0; };
-        entry.Name = AddNumber(entry.Name, FindFreeNumber(last, isTaken));
-        taken.Add(entry.Name, 1);
+            taken.Add(property->GetPropertyName(), eAsItWas);
     }
     return names;
 }
@@ -299,9 +302,10 @@ void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
 }
 
 void KOzaConstraint::NameSourceProperties(bool asCurrent) {
+    KPlugWatch watch(GetPropertyHandler());
     if (mSources)
         RenameProperties(std::exchange(mSources->FormerNames, {}));
-    if (!asCurrent)
+    if (!asCurrent || !watch.IsAlive())
         return;
     RememberStoredSources();
     if (!mSources)

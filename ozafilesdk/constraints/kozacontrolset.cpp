@@ -62,7 +62,6 @@ constexpr const char* sEffectorNodeName[] = {"HipsEffector",
                                              "RightFootExtraFingerEffector"};
 static_assert(std::size(sEffectorNodeName) == kEffectorNodeCount);
 
-bool IsNode(ECharacterNodeId id) { return id >= 0 && id < kCharacterNodeCount; }
 bool IsEffector(EEffectorNodeId id) { return id >= 0 && id < kEffectorNodeCount; }
 bool IsAuxiliary(EEffectorNodeId id, EEffectorSetId set) {
     return IsEffector(id) && set >= 1 && set <= kEffectorSetCount;
@@ -111,7 +110,7 @@ void KOzaControlSet::SetNode(KOzaNode*& slot, KOzaNode* node, ESlotKind kind, in
 }
 
 void KOzaControlSet::ReleaseNode(int kind, int index, int subIndex) {
-    if (kind == eLinkSlot && IsNode(ECharacterNodeId(index)) && mLinks[index])
+    if (kind == eLinkSlot && IsCharacterNode(index) && mLinks[index])
         mLinks[index]->mNode = nullptr;
     else if (kind == eEffectorSlot && IsEffector(EEffectorNodeId(index)))
         mEffectors[index].mNode = nullptr;
@@ -120,7 +119,7 @@ void KOzaControlSet::ReleaseNode(int kind, int index, int subIndex) {
 }
 
 bool KOzaControlSet::SetControlSetLink(ECharacterNodeId id, const KOzaControlSetLink& link) {
-    if (!IsNode(id))
+    if (!IsCharacterNode(id))
         return false;
     std::unique_ptr<KOzaControlSetLink>& slot = mLinks[id];
     const bool isEmpty = !link.mNode && link.mTemplateName.IsEmpty();
@@ -136,7 +135,7 @@ bool KOzaControlSet::SetControlSetLink(ECharacterNodeId id, const KOzaControlSet
 }
 
 bool KOzaControlSet::GetControlSetLink(ECharacterNodeId id, KOzaControlSetLink* link) const {
-    if (!IsNode(id) || !mLinks[id] || (!mLinks[id]->mNode && mLinks[id]->mTemplateName.IsEmpty()))
+    if (!IsCharacterNode(id) || !mLinks[id] || (!mLinks[id]->mNode && mLinks[id]->mTemplateName.IsEmpty()))
         return false;
     if (link)
         *link = *mLinks[id];

@@ -6,6 +6,8 @@
 
 namespace ozaplugins_200602 {
 
+using ozaplugins_200602_KBaselib::KPlugWatch;
+
 namespace {
 
 constexpr const char* kMessages[] = {"Object not found"};
@@ -191,11 +193,13 @@ void KOzaSdkManager::AdoptConnected(KOzaObject& object) { mObjects->ConnectSrc(o
 bool KOzaSdkManager::DestroyConnected(KOzaObject* object) {
     if (!object)
         return false;
+    KPlugWatch watch(object->GetPropertyHandler());
     if (!mObjects->DisconnectSrc(object->GetPropertyHandler())) {
         mError.SetLastErrorID(0);
         return false;
     }
-    DeleteConnected(object);
+    if (watch.IsAlive())
+        DeleteConnected(object);
     return true;
 }
 

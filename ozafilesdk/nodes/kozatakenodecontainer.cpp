@@ -230,8 +230,10 @@ void KOzaTakeNodeContainer::FillPropertyList(void* list) {
 }
 
 void KOzaTakeNodeContainer::PublishProperties() {
+    // Whoever hears that a property is animated may end the object.
+    KPlugWatch watch(GetPropertyHandler());
     for (KProperty* property : ListHandlerProperties()) {
-        if (property->IsAnimatable())
+        if (watch.IsAlive() && property->IsAnimatable())
             AnimateProperty(*property);
     }
 }
@@ -258,7 +260,10 @@ void KOzaTakeNodeContainer::PropertyRemoved(KOzaUserProperty* property) {
 
 /// Gives an animatable property its channel in every take, with its value.
 void KOzaTakeNodeContainer::AnimateProperty(KProperty& property) {
+    KPlugWatch watch(&property);
     property.ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    if (!watch.IsAlive())
+        return;
     for (KOzaTakeNode* takeNode : mTakeNodes) {
         if (KFCurveNode* channel = FindPropertyChannel(property, *takeNode))
             UpdateDefaultValuesWithProperty(channel, &property);

@@ -6,37 +6,60 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 
+#include <vector>
+
 namespace ozaplugins_200602 {
 
+using namespace ozaplugins_200602_KBaselib;
+
 namespace {
+
+/// A node that may be destroyed by whoever hears of a change.
+class KOzaNodeHandle {
+public:
+    explicit KOzaNodeHandle(KOzaNode* node) : mHandler(node->GetPropertyHandler()) {}
+    KOzaNode* Get() const { return GetKOzaObjectOf<KOzaNode>(mHandler.GetPlug()); }
+
+private:
+    HdlKObject mHandler;
+};
 
 /// Nodes with their copies.
 class KOzaNodeCopies {
 public:
     void Add(const KOzaNode* node, KOzaNode* copy) {
-        mCopies.Add(reinterpret_cast<std::uintptr_t>(node), reinterpret_cast<std::uintptr_t>(copy));
+        mCopies.emplace_back(copy);
+        mPlaces.Add(reinterpret_cast<std::uintptr_t>(node), mCopies.size());
     }
-    /// Null for a node that was not copied.
+    /// Null for a node without copy.
     KOzaNode* Find(const KOzaNode* node) const {
-        return reinterpret_cast<KOzaNode*>(mCopies.Get(reinterpret_cast<std::uintptr_t>(node)));
+        const std::uintptr_t place = mPlaces.Get(reinterpret_cast<std::uintptr_t>(node));
+        return place ? mCopies[place - 1].Get() : nullptr;
     }
 
 private:
-    KSet mCopies;
+    /// By the address of the node, from 1.
+    KSet mPlaces;
+    std::vector<KOzaNodeHandle> mCopies;
 };
 
 void CopySubtree(KOzaNode* source, KOzaNode* target, KOzaNodeCopies& copies) {
     // The target may stand below the source, so the nodes are listed before any is added.
-    KArrayTemplate<KOzaNode*> nodes;
+    std::vector<KOzaNodeHandle> nodes;
     for (KOzaNodeWalk walk(source); KOzaNode* node = walk.NextNode();)
-        nodes.Add(node);
+        nodes.emplace_back(node);
 
+    KOzaSdkManager& manager = target->GetSdkManager();
     copies.Add(source, target);
-    for (int i = 1; i < nodes.GetCount(); ++i) {
-        KOzaNode* copy = target->GetSdkManager().CreateKOzaNode(nodes[i]->GetName());
-        *copy = *nodes[i];
-        copies.Find(nodes[i]->GetParent())->AddChild(copy);
-        copies.Add(nodes[i], copy);
+    for (std::size_t i = 1; i < nodes.size(); ++i) {
+        const KOzaNode* node = nodes[i].Get();
+        KOzaNode* parent = node ? copies.Find(node->GetParent()) : nullptr;
+        if (!parent)
+            continue;
+        KOzaNode* copy = manager.CreateKOzaNode(node->GetName());
+        *copy = *node;
+        copies.Add(node, copy);
+        parent->AddChild(copy);
     }
 }
 
@@ -53,26 +76,35 @@ KOzaCharacterPose::~KOzaCharacterPose() {
 }
 
 void KOzaCharacterPose::DestroyCharacters() {
-    for (int i = mScene->GetCharacterCount() - 1; i >= 0; --i)
+    KPlugWatch watch(GetRootHandler());
+    for (int i = mScene->GetCharacterCount() - 1; i >= 0 && watch.IsAlive(); --i)
         mScene->DestroyCharacter(i);
 }
 
 void KOzaCharacterPose::Reset() {
+    KPlugWatch watch(GetRootHandler());
     DestroyCharacters();
-    mScene->Clear();
-    mScene->CreateCharacter("PoseCharacter");
+    if (watch.IsAlive())
+        mScene->Clear();
+    if (watch.IsAlive())
+        mScene->CreateCharacter("PoseCharacter");
 }
 
 KOzaNode* KOzaCharacterPose::GetRootNode() const { return mScene->GetRootNode(); }
 KOzaCharacter* KOzaCharacterPose::GetCharacter() const { return mScene->GetCharacter(0); }
+
+KPlug* KOzaCharacterPose::GetRootHandler() const {
+    return GetRootNode() ? GetRootNode()->GetPropertyHandler() : nullptr;
+}
 
 KOzaCharacterPose& KOzaCharacterPose::operator=(const KOzaCharacterPose& source) {
     if (this == &source)
         return *this;
     KOzaObject::operator=(source);
     KOzaNodeCopies copies;
+    KPlugWatch watch(GetRootHandler(), source.GetRootHandler());
     CopySubtree(source.GetRootNode(), GetRootNode(), copies);
-    if (source.GetCharacter() && GetCharacter())
+    if (watch.IsAlive() && source.GetCharacter() && GetCharacter())
         GetCharacter()->CopyRigFrom(*source.GetCharacter(),
                                     [&](KOzaNode* node) { return copies.Find(node); });
     return *this;

@@ -39,6 +39,9 @@ public:
     static void CopyCharacter(const KOzaCharacter* source, KOzaCharacter* target, KOzaNode* root);
 
 private:
+    /// It lives as long as the pose, and can be watched.
+    KPlug* GetRootHandler() const;
+
     KOzaScene* mScene;
 };
 

@@ -17,6 +17,8 @@
 
 namespace ozaplugins_200602 {
 
+using ozaplugins_200602_KBaselib::KPlugWatch;
+
 // What the manager does with scenes and scene infos.
 
 KOzaScene* KOzaSdkManager::AllocateKOzaScene() { return new KOzaScene(*this); }
@@ -183,10 +185,15 @@ int KOzaScene::CreateCharacter(const char* name) {
 }
 
 void KOzaScene::DestroyCharacter(int index) {
-    if (KOzaCharacter* character = GetCharacter(index)) {
-        mEntity->RemoveConstraint(character);
-        mManager.DestroyKOzaConstraint(character);
-    }
+    KOzaCharacter* character = GetCharacter(index);
+    if (!character)
+        return;
+    // Whoever hears that it leaves may end it, and the scene.
+    KOzaSdkManager& manager = mManager;
+    KPlugWatch watch(character->GetPropertyHandler());
+    mEntity->RemoveConstraint(character);
+    if (watch.IsAlive())
+        manager.DestroyKOzaConstraint(character);
 }
 
 int KOzaScene::CreateControlSetPlug(const char* name) {

@@ -251,6 +251,10 @@ TEST_F(CharacterTest, ListsAndLinksOfABodyPartFollowEachOther) {
     list.Add(character.GetPropertyHandler());
     expectNode(second);
 
+    list.Add(second->GetPropertyHandler());
+    list.RemoveAt(list.GetCount() - 1);
+    expectNode(second);
+
     // A link that is set is the only one in the list.
     link.mNode = first;
     EXPECT_TRUE(character.SetCharacterLink(kLeftFoot, link));
@@ -305,9 +309,21 @@ TEST_F(CharacterTest, TakesOnlyInputsOfTheKindThatIsNamed) {
     EXPECT_EQ(character.GetInputObject(), nullptr);
 
     character.SetInput(eCharacterInputCharacter, &other);
+    character.SetInput(eCharacterInputCharacter, &character);
     EXPECT_EQ(character.GetInputType(), eCharacterInputCharacter);
     EXPECT_EQ(character.GetInputObject(), &other);
     EXPECT_EQ(character.GetPropertyHandler()->Character.GetAt(0), other.GetPropertyHandler());
+}
+
+TEST_F(CharacterTest, MayEndAtEveryStepOfAChange) {
+    for (int step = 0, isOver = false; !isOver; ++step) {
+        KOzaCharacter &character = *CreateCharacter("Bob"), &other = *CreateCharacter("Alice");
+        character.SetInput(eCharacterInputCharacter, &other);
+        Interruption end(character, step, [&] { mManager->DestroyKOzaConstraint(&character); });
+        character.SetInput(eCharacterInputCharacter, &other);
+        isOver = !end.HasHappened();
+        EXPECT_TRUE(!isOver || step > 3);
+    }
 }
 
 TEST_F(CharacterTest, CopiesKeepEverything) {

@@ -156,6 +156,7 @@ TEST_F(KOzaConstraintTest, SourcesOfOneNameKeepTheirOwnValues) {
     KOzaNode* nodes[] = {CreateNode("Arm"), CreateNode("Arm"), CreateNode("arm")};
     auto* parent = Create<KOzaConstraintParent>();
     parent->CreateTakeNode("Run");
+    parent->CreateTakeNode("Walk");
     parent->SetCurrentTakeNode("Run");
     for (int i = 0; i < 3; ++i) {
         parent->AddConstraintSource(nodes[i], 30 + 20 * i);
@@ -180,6 +181,9 @@ TEST_F(KOzaConstraintTest, SourcesOfOneNameKeepTheirOwnValues) {
                 parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceWeight, parent->GetTakeNode(1));
             ASSERT_EQ(weight->KeyGetCount(), 1);
             EXPECT_EQ(weight->KeyGetTime(0), KTime(i + 1));
+            EXPECT_EQ(parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceWeight, parent->GetTakeNode(2))
+                          ->GetValue(),
+                      30 + 20 * i);
             const KFCurve* rotation = parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceRotationOffset,
                                                              parent->GetDefaultTakeNode(), 2);
             EXPECT_EQ(rotation->GetValue(), 90 * i);
@@ -390,6 +394,27 @@ TEST_F(KOzaConstraintTest, WhateverIsDestroyedFirst) {
     }
 }
 
+TEST_F(KOzaConstraintTest, MayEndAtEveryStepOfAChange) {
+    for (const bool isAdding : {true, false}) {
+        for (int step = 0, isOver = false; !isOver; ++step) {
+            KOzaNode* source = CreateNode("Arm");
+            auto* parent = Create<KOzaConstraintParent>();
+            parent->AddConstraintSource(source, 30);
+            source->SetName("Model::Leg");
+            parent->NameSourceProperties(true);
+
+            Interruption end(*parent, step, [&] { mManager->DestroyKOzaConstraint(parent); });
+            if (isAdding)
+                parent->AddConstraintSource(source, 40);
+            else
+                parent->NameSourceProperties(true);
+            isOver = !end.HasHappened();
+            EXPECT_EQ(mManager->GetKOzaConstraintCount(), isOver + !isAdding);
+            EXPECT_TRUE(!isOver || step > 3);
+        }
+    }
+}
+
 TEST_F(KOzaConstraintTest, ARemovedSourceLeavesItsWeight) {
     KOzaNode* nodes[] = {CreateNode("A"), CreateNode("B")};
     auto* position = Create<KOzaConstraintPosition>();
@@ -403,6 +428,20 @@ TEST_F(KOzaConstraintTest, ARemovedSourceLeavesItsWeight) {
     EXPECT_EQ(position->GetConstraintSourceCount(), 1);
     EXPECT_EQ(position->GetSourceWeight(nodes[0]), 30);
     EXPECT_EQ(position->GetSourceWeight(nodes[1]), 70);
+
+    // In a file it does not become that of a later source with the same name, wherever it came from.
+    position->GetPropertyHandler()->CreatePropertyFromType("C.Weight", kPropertyDouble)->SetDouble(5);
+    position->AddConstraintSource(CreateNode("A"), 31);
+    position->AddConstraintSource(CreateNode("C"), 51);
+    const auto getValue = [&](const char* name) {
+        return position->GetPropertyHandler()->FindPropertyByName(name)->AsDouble();
+    };
+    position->NameSourceProperties(true);
+    EXPECT_EQ(getValue("A.Weight"), 31);
+    EXPECT_EQ(getValue("C.Weight"), 51);
+    position->NameSourceProperties(false);
+    EXPECT_EQ(getValue("A.Weight"), 30);
+    EXPECT_EQ(getValue("C.Weight"), 5);
 }
 
 TEST_F(KOzaConstraintTest, ManySourcesOfOneNameAreToldApart) {

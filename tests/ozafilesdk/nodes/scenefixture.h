@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 namespace ozaplugins_200602 {
 
 /// A manager for each test.
@@ -22,6 +24,38 @@ protected:
     }
 
     KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
+};
+
+/// Does something at one of the notifications that an object's property handler sends, counted from 0.
+class Interruption : public KPlug {
+public:
+    Interruption(KOzaObject& object, int step, std::function<void()> action)
+        : mStep(step), mAction(std::move(action)) {
+        object.GetPropertyHandler()->RegisterExternalPlugNotify(
+            this, static_cast<PlugDataHandler>(&Interruption::HearState),
+            static_cast<PlugStateHandler>(&Interruption::HearState),
+            static_cast<PlugConnectionHandler>(&Interruption::HearConnection));
+    }
+    /// False when there were not as many notifications.
+    bool HasHappened() const { return mStep < 0; }
+
+private:
+    bool HearState(ozaplugins_200602_KBaselib::KPlugCallstack*, ozaplugins_200602_KBaselib::kPlugAction,
+                   KPlug*, const void*, const void*, int) {
+        return Hear();
+    }
+    bool HearConnection(ozaplugins_200602_KBaselib::KPlugCallstack*, ozaplugins_200602_KBaselib::kPlugAction,
+                        KPlug*, int, KPlug*, ozaplugins_200602_KBaselib::kConnectionType, KPlug*) {
+        return Hear();
+    }
+    bool Hear() {
+        if (mStep >= 0 && mStep-- == 0)
+            mAction();
+        return true;
+    }
+
+    int mStep;
+    std::function<void()> mAction;
 };
 
 class SwatchProperties : public KOzaAnimatedHandler {

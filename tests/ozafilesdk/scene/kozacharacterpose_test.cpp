@@ -94,6 +94,23 @@ TEST_F(CharacterPoseTest, CopiesASubtreeIntoItself) {
     EXPECT_EQ(child->GetChild(1)->GetChildCount(), 1);
 }
 
+// Whoever hears of a copied node may end either pose.
+TEST_F(CharacterPoseTest, MayEndWhileItIsCopied) {
+    KOzaScene& scene = *mManager->CreateKOzaScene();
+    for (const int ended : {0, 1}) {
+        KOzaCharacterPose* poses[2];
+        for (KOzaCharacterPose*& pose : poses) {
+            pose = scene.GetCharacterPose(scene.CreateCharacterPose("Pose"));
+            Fill(*pose);
+        }
+        Interruption end(*poses[1]->GetRootNode(), 0, [&] { scene.DestroyCharacterPose(ended); });
+        *poses[1] = *poses[0];
+        EXPECT_TRUE(end.HasHappened());
+        EXPECT_EQ(scene.GetCharacterPoseCount(), 1);
+        scene.DestroyCharacterPose(0);
+    }
+}
+
 // Characters, plugs, poses and nodes refer to each other across their scenes.
 TEST_F(CharacterPoseTest, ScenesGoInAnyOrder) {
     for (const int first : {0, 1, 2}) {
