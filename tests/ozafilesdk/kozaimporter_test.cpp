@@ -25,6 +25,15 @@ protected:
         return mExporter->Export(*mScene);
     }
 
+    /// A file of today that says it is of another version.
+    void WriteSceneOfVersion(const char* title, const char* number) {
+        ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
+        std::string text = ReadFile("scene.oza");
+        text.replace(text.find("6.0.0"), 5, title);
+        text.replace(text.find("6000"), 4, number);
+        WriteFile("scene.oza", text);
+    }
+
     KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
     KOzaScene* mScene = mManager->CreateKOzaScene();
     KOzaExporter* mExporter = mManager->CreateKOzaExporter();
@@ -59,6 +68,16 @@ TEST_F(FrontEndTest, OzaFilesTellTheirFormatAndVersion) {
     }
 }
 
+TEST_F(FrontEndTest, TheLayoutTellsWhichVersionTheLastOfVersion5Is) {
+    WriteSceneOfVersion("5.8.0", "5800");
+    ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str())) << mImporter->GetLastErrorString();
+    int major, minor, revision;
+    mImporter->GetFileVersion(major, minor, revision);
+    EXPECT_EQ(major * 100 + minor * 10 + revision, 600);
+    EXPECT_TRUE(mImporter->Import(*mScene));
+    EXPECT_NE(mScene->GetRootNode()->FindChild("Arm"), nullptr);
+}
+
 TEST_F(FrontEndTest, OtherFilesHaveTheirFormatFromTheirExtension) {
     auto format = Importer::eOZABinary;
     int major, minor, revision;
@@ -82,15 +101,7 @@ TEST_F(FrontEndTest, WhatCannotBeOpenedSaysWhy) {
     EXPECT_FALSE(mImporter->Initialize(GetPath("missing.oza").c_str()));
     EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileNotOpened);
 
-    // A file of the future, made from a small one of today.
-    ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
-    std::string text = ReadFile("scene.oza");
-    for (const char* version : {"6.0.0", "6000"}) {
-        const std::size_t position = text.find(version);
-        ASSERT_NE(position, std::string::npos);
-        text[position] = '7';
-    }
-    WriteFile("scene.oza", text);
+    WriteSceneOfVersion("7.0.0", "7000");
     EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()));
     EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileVersionNotSupportedYet);
     EXPECT_STREQ(mImporter->GetLastErrorString(), "OZA File version 7 is not supported in this product");
@@ -113,17 +124,40 @@ TEST_F(FrontEndTest, PasswordsAreAskedFor) {
 }
 
 TEST_F(FrontEndTest, ChoicesOfTheCallerStandAboveTheFile) {
+    KOzaNode* arm = mScene->GetRootNode()->GetChild(0);
+    for (const char* name : {"Walk", "Run"}) {
+        mScene->CreateTake(name);
+        arm->SetCurrentTakeNode(name);
+        arm->GetCurrentTakeNode()->GetTranslationX()->KeyInsertValue(KTime(), 3.0F);
+    }
+    mScene->SetCurrentTake("Run");
+    mExporter->SetPassword("open sesame");
     ASSERT_TRUE(Export("scene.oza", Exporter::eOZABinary));
+
+    // They hold whether they came before the file was asked for its takes or after.
     ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str()));
-    mImporter->SetState(Importer::eAnimation, false);
+    mImporter->SetState(Importer::eGlobalSettings, false);
+    ASSERT_EQ(mImporter->GetTakeCount(), 2);
+    EXPECT_STREQ(mImporter->GetCurrentTakeName(), "Run");
+    EXPECT_EQ(mImporter->GetTakeInfo(-1), nullptr);
+    EXPECT_EQ(mImporter->GetTakeInfo(2), nullptr);
+    mImporter->GetTakeInfo(0)->mSelect = false;
+    mImporter->SetState(Importer::ePivots, false);
+    mImporter->SetPassword("open sesame");
+
+    auto* options = static_cast<KStreamOptionsOza*>(mImporter->GetImportOptions(Importer::eParseFile));
+    ASSERT_NE(options, nullptr);
+    EXPECT_FALSE(options->mTakeInfos[0]->mSelect);
+    EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kGlobalSettings));
+    EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kPivots));
+    EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)); // as the file has it
+    mImporter->ReleaseImportOptions(options);
+
     for (int i = 0; i < 2; ++i) {
-        auto* options = static_cast<KStreamOptionsOza*>(mImporter->GetImportOptions(Importer::eParseFile));
-        ASSERT_NE(options, nullptr);
-        EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kAnimation));
-        EXPECT_EQ(options->GetOption(KStreamOptionsOza::kPivots), i == 0);
-        EXPECT_FALSE(options->GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps));
-        mImporter->ReleaseImportOptions(options);
-        mImporter->SetState(Importer::ePivots, false);
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        ASSERT_TRUE(mImporter->Import(*scene)) << mImporter->GetLastErrorString();
+        EXPECT_TRUE(scene->FindTakeName("Run"));
+        EXPECT_FALSE(scene->FindTakeName("Walk"));
     }
 }
 
