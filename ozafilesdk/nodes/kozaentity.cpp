@@ -53,6 +53,7 @@ KOzaEntity::~KOzaEntity() {
     // Whoever belongs to the register is told while it still exists.
     TellReferrers();
     delete mObjects;
+    delete mNodeNames;
 }
 
 void KOzaEntity::Clear() {
@@ -92,6 +93,8 @@ bool KOzaEntity::AddNode(KOzaNode* node) {
         mError.SetLastErrorID(node ? eNodeAlreadyOwned : eNodeIsNull);
         return false;
     }
+    if (mNodeNames)
+        mNodeNames->Add(*node);
     return true;
 }
 
@@ -100,6 +103,8 @@ bool KOzaEntity::RemoveNode(KOzaNode* node) {
         mError.SetLastErrorID(node ? eNodeNotOwned : eNodeIsNull);
         return false;
     }
+    if (mNodeNames)
+        mNodeNames->Remove(*node);
     if (node == mRoot)
         mRoot = nullptr;
     return true;
@@ -149,13 +154,13 @@ int KOzaEntity::KOzaReferenceList::GetUseCount(const KOzaObject* object) const {
     return reference ? reference->UseCount : 0;
 }
 
-KOzaObject* KOzaEntity::KOzaReferenceList::Find(const char* name) {
+const KOzaNameIndex& KOzaEntity::KOzaReferenceList::GetNames() {
     if (!mByName) {
         mByName = new KOzaNameIndex;
         for (const KOzaObjectReference* reference : mReferences)
             mByName->Add(*reference->Object);
     }
-    return mByName->Find(name);
+    return *mByName;
 }
 
 bool KOzaEntity::KOzaReferenceList::Add(KOzaObject* object) {
@@ -346,21 +351,31 @@ KOzaObject* KOzaEntity::FindConnected(const char* name, int classId) {
 
 // Names.
 
+const KOzaNameIndex& KOzaEntity::GetNodeNames() {
+    if (!mNodeNames) {
+        mNodeNames = new KOzaNameIndex;
+        for (KOzaNode* node : mNodes)
+            mNodeNames->Add(*node);
+    }
+    return *mNodeNames;
+}
+
 bool KOzaEntity::ValidateNewName(KOzaObject& object, const char* name) {
-    const auto isTaken = [&](const KOzaObject* found) { return found && found != &object; };
+    const auto isTaken = [&](const KOzaNameIndex& names) {
+        const KOzaObject* found = names.Find(name);
+        return found && (found != &object || names.Find(name, 1));
+    };
     const KOzaObject::ENameSpace kind = object.GetNameSpace();
     const bool isGeneric = kind == KOzaObject::eGenericNameSpace;
-    if (isTaken(mGenericNodes.Find(name)) ||
-        ((isGeneric || kind == KOzaObject::eTextureNameSpace) && isTaken(mTextures.Find(name))) ||
-        ((isGeneric || kind == KOzaObject::eMaterialNameSpace) && isTaken(mMaterials.Find(name))))
+    if ((isGeneric || kind == KOzaObject::eNodeNameSpace) && isTaken(GetNodeNames()))
         return false;
-    if (!isGeneric && kind != KOzaObject::eNodeNameSpace)
-        return true;
-    for (const KOzaNode* node : mNodes) {
-        if (node != &object && std::strcmp(node->GetName(), name) == 0)
-            return false;
-    }
-    return true;
+    if ((isGeneric || kind == KOzaObject::eTextureNameSpace) && isTaken(mTextures.GetNames()))
+        return false;
+    if ((isGeneric || kind == KOzaObject::eMaterialNameSpace) && isTaken(mMaterials.GetNames()))
+        return false;
+    if (kind == KOzaObject::eVideoNameSpace && isTaken(mVideos.GetNames()))
+        return false;
+    return !isTaken(mGenericNodes.GetNames());
 }
 
 } // namespace ozaplugins_200602

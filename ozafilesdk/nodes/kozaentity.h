@@ -133,7 +133,8 @@ private:
 
         int GetCount() const { return mReferences.GetCount(); }
         KOzaObject* GetAt(int index) const;
-        KOzaObject* Find(const char* name);
+        KOzaObject* Find(const char* name) { return GetNames().Find(name); }
+        const KOzaNameIndex& GetNames();
         int GetIndex(const KOzaObject* object) const;
         int GetUseCount(const KOzaObject* object) const;
         /// Whether the object is new in the list.
@@ -180,8 +181,12 @@ private:
     KOzaObject* GetConnected(int index, int classId);
     KOzaObject* FindConnected(const char* name, int classId);
 
+    const KOzaNameIndex& GetNodeNames();
+
     KOzaNode* mRoot = nullptr;
     KOzaOrderedList<KOzaNode, &KOzaNode::mEntityPlace> mNodes;
+    /// Made with the first question for a name.
+    KOzaNameIndex* mNodeNames = nullptr;
     KOzaReferenceList mMaterials;
     KOzaReferenceList mTextures;
     KOzaReferenceList mVideos;

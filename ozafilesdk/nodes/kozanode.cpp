@@ -65,12 +65,18 @@ KOzaNode::~KOzaNode() {
 
 void KOzaNode::Destruct() { mProperties->Destruct(); }
 
-void KOzaNode::Reset() { mProperties->ResetPivots(); }
+void KOzaNode::Reset() {
+    mAxisLength = 1.0;
+    mProperties->ResetPivots();
+}
 
 KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     if (this == &source)
         return *this;
+    KPlugWatch watch(mProperties, source.mProperties);
     SetTarget(source.GetTarget());
+    if (!watch.IsAlive())
+        return *this;
     mPostTargetRotation = source.mPostTargetRotation;
     mTargetUpVector = source.mTargetUpVector;
 
@@ -93,9 +99,10 @@ KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
 
     mProperties->CopyPivotsFrom(*source.mProperties);
     mProperties->TransferStaticPropertiesFrom(*source.mProperties);
-
-    KOzaTakeNodeContainer::operator=(source);
-    InvalidateEvaluation();
+    if (watch.IsAlive())
+        KOzaTakeNodeContainer::operator=(source);
+    if (watch.IsAlive())
+        InvalidateEvaluation();
     return *this;
 }
 
@@ -137,9 +144,10 @@ bool KOzaNode::AddChild(KOzaNode* child) {
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
+    KPlugWatch watch(mProperties, child->mProperties);
     if (KOzaNode* parent = child->GetParent())
         parent->mProperties->DisconnectSrc(child->mProperties);
-    return mProperties->ConnectSrc(child->mProperties);
+    return watch.IsAlive() && mProperties->ConnectSrc(child->mProperties);
 }
 
 KOzaNode* KOzaNode::RemoveChild(KOzaNode* child) {
@@ -210,6 +218,8 @@ bool KOzaNode::SetEntity(KOzaEntity* entity, bool makeRoot) {
         return false;
     }
     if (entity && makeRoot) {
+        if (KOzaNode* parent = GetParent())
+            parent->RemoveChild(this);
         if (KOzaNode* root = entity->GetRootNode())
             root->MoveToEntity(nullptr);
         entity->Clear();
@@ -357,11 +367,15 @@ KOzaNode* KOzaNode::GetTargetUp() const {
 // Display.
 
 void KOzaNode::SetVisibility(bool visible) {
+    KPlugWatch watch(mProperties);
     mProperties->Show.Set(visible);
-    KProperty* visibility = mProperties->FindPropertyByName("Visibility");
+    KProperty* visibility = watch.IsAlive() ? mProperties->FindPropertyByName("Visibility") : nullptr;
     if (!visibility)
         return;
+    KPlugWatch visibilityWatch(visibility);
     visibility->SetDouble(visible ? 1.0 : 0.0);
+    if (!visibilityWatch.IsAlive())
+        return;
     if (const KOzaTakeNode* takeNode = GetDefaultTakeNode())
         UpdateDefaultValuesWithProperty(FindPropertyChannel(*visibility, *takeNode), visibility);
 }

@@ -83,8 +83,8 @@ public:
     /// The register of the scene that the node belongs to; null outside any scene.
     KOzaEntity* GetEntity() const { return mEntity; }
     /// Moves the node and all below it into a scene's register, or out of its own with null; with makeRoot,
-    /// it becomes the root there and takes the place of everything else. False, and no change, when names
-    /// clash (errors 1 to 4).
+    /// it leaves its parent, becomes the root there and takes the place of everything else. False, and no
+    /// change, when names clash (errors 1 to 4). A node that is there already stays as it is.
     bool SetEntity(KOzaEntity* entity, bool makeRoot);
 
     // Attribute.
@@ -167,8 +167,8 @@ public:
     void FillPropertyList(void* list) override;
     static int GetClassID() { return KOzaNodeProperties::ClassId; }
 
-    // Pivots and transforms. What the source set gets, evaluation uses at once; a vector
-    // that is written through a reference is not noticed before PivotSetToKVTransform. Angles are in degrees.
+    // Pivots and transforms. What the source set gets, evaluation uses at once; a vector that is written
+    // through a reference is not noticed before PivotSetToKVTransform. Angles are in degrees.
 
     void SetPivotState(EPivotSet set, EPivotState state);
     void GetPivotState(EPivotSet set, EPivotState& state) const;
@@ -251,9 +251,8 @@ public:
     void ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce);
     void ResetPivotSet(EPivotSet set);
 
-    // Evaluation. Results are kept until another take, or the same one anew, is made
-    // current: do that after curves, properties, pivots or limits have changed. The references stay valid
-    // until then.
+    // Evaluation. Results are kept until another take, or the same one anew, is made current: do that after
+    // curves, properties, pivots, limits or parents have changed. The references stay valid until then.
 
     KOzaVector4& GetLocalTFromDefaultTake(bool applyLimits);
     KOzaVector4& GetLocalRFromDefaultTake(bool applyLimits);

@@ -19,6 +19,22 @@ template <typename T> T& GetOrMake(T*& record) {
 
 KgeSVector ToScaling(const KOzaVector4& S) { return {S[0], S[1], S[2]}; }
 
+/// Calls an operation that others hear of, who may then destroy nodes: with the top node and, with recursive,
+/// all below it that still exist.
+template <typename Operation> void ForEachNode(KOzaNode* top, bool recursive, Operation operation) {
+    KArrayTemplate<KPlug*> handlers;
+    for (KOzaNodeWalk walk(top); KOzaNode* node = walk.NextNode();) {
+        handlers.Add(node->GetPropertyHandler());
+        if (!recursive)
+            break;
+    }
+    KPlugListWatch watch(handlers);
+    for (int i = 0; i < handlers.GetCount(); ++i) {
+        if (auto* node = GetKOzaObjectOf<KOzaNode>(handlers[i]))
+            operation(*node);
+    }
+}
+
 } // namespace
 
 // What is kept.
@@ -266,36 +282,36 @@ void KOzaNode::SetLocalStateFromCurrentTake(KTime time, bool recursive, bool app
 }
 
 void KOzaNode::SetDefaultTakeFromLocalState(bool recursive) {
-    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
+    ForEachNode(this, recursive, [](KOzaNode& node) {
         KOzaVector4 T, R, S;
-        node->GetLocalState(T, R, S);
-        node->SetDefaultT(T);
-        node->SetDefaultR(R);
-        node->SetDefaultS(S);
-        if (!recursive)
-            break;
-    }
+        node.GetLocalState(T, R, S);
+        KPlugWatch watch(node.mProperties);
+        node.SetDefaultT(T);
+        if (watch.IsAlive())
+            node.SetDefaultR(R);
+        if (watch.IsAlive())
+            node.SetDefaultS(S);
+    });
 }
 
 void KOzaNode::SetCurrentTakeFromLocalState(KTime time, bool recursive) {
-    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
+    ForEachNode(this, recursive, [time](KOzaNode& node) {
         KOzaVector4 parts[eTransformPartCount];
-        node->GetLocalState(parts[eTranslation], parts[eRotation], parts[eScaling]);
-        const KOzaTakeNode* takeNode = node->GetEvaluatedTake();
-        for (const auto part : {eTranslation, eRotation, eScaling}) {
-            const KFCurveNode* channel = FindTransformChannel(takeNode, part);
-            for (int axis = 0; channel && axis < std::min(channel->GetCount(), 3); ++axis) {
-                KFCurve* curve = channel->Get(axis)->FCurveGet();
-                const auto value = static_cast<float>(parts[part][axis]);
-                if (curve && takeNode == node->GetDefaultTakeNode())
-                    curve->SetValue(value);
-                else if (curve)
-                    curve->KeyInsertValue(time, value);
-            }
+        node.GetLocalState(parts[eTranslation], parts[eRotation], parts[eScaling]);
+        KPlugWatch watch(node.mProperties);
+        const KOzaTakeNode* takeNode = node.GetEvaluatedTake();
+        const bool isDefaultTake = takeNode == node.GetDefaultTakeNode();
+        for (int i = 0; watch.IsAlive() && i < 3 * eTransformPartCount; ++i) {
+            const KFCurveNode* channel = FindTransformChannel(takeNode, static_cast<ETransformPart>(i / 3));
+            const KFCurveNode* axis = channel ? channel->Get(i % 3) : nullptr;
+            KFCurve* curve = axis ? axis->FCurveGet() : nullptr;
+            const auto value = static_cast<float>(parts[i / 3][i % 3]);
+            if (curve && isDefaultTake)
+                curve->SetValue(value);
+            else if (curve)
+                curve->KeyInsertValue(time, value);
         }
-        if (!recursive)
-            break;
-    }
+    });
 }
 
 void KOzaNode::SetGlobalState(const KOzaXMatrix& matrix) {

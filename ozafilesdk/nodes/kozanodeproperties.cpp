@@ -162,17 +162,10 @@ void KOzaNodeProperties::CopyPivotsFrom(const KOzaNodeProperties& source) {
 }
 
 void KOzaNodeProperties::ResetPivots() {
-    SetInitialValues(*this, kPivotRows);
     for (std::unique_ptr<KOzaPivot>& pivot : mPivots)
         pivot.reset();
-    if (!mTransform)
-        return;
-    KKVTransform transform;
-    transform.mInheritType = mTransform->mInheritType;
-    transform.mRotationLimit = mTransform->mRotationLimit;
-    transform.mTranslationLimit = mTransform->mTranslationLimit;
-    transform.mScalingLimit = mTransform->mScalingLimit;
-    *mTransform = transform;
+    mTransform.reset();
+    SetInitialValues(*this, kPivotRows);
 }
 
 } // namespace ozaplugins_200602

@@ -140,7 +140,8 @@ public:
     void CopyPivotsFrom(const KOzaNodeProperties& source);
     /// The set becomes a new one; the transform does not hear of it.
     void ResetPivot(int set) { mPivots[set].reset(); }
-    /// Both sets, and what the transform has of them, become new ones; limits and inherit type stay.
+    /// Both sets and the transform, limits included, become new ones, and so do the properties that files
+    /// store for them.
     void ResetPivots();
 
 private:

@@ -102,11 +102,15 @@ KOzaUserProperty* KOzaObject::CreateKOzaUserProperty(KProperty* property) {
 void KOzaObject::AddProperty(KOzaUserProperty* property) {
     if (!property || property->mObject == this)
         return;
-    if (property->mObject)
-        property->mObject->mUserProperties.Forget(property);
+    if (property->mObject && !property->IsMadeFromProperty())
+        property->mObject->RemoveProperty(property);
+    if (property->mProperty && property->mProperty->GetOwnerObject() != GetPropertyHandler())
+        return;
+    ozaplugins_200602_KBaselib::KPlugWatch watch(GetPropertyHandler());
     mUserProperties.Add(property);
     PropertyAdded(property);
-    mUserProperties.Settle();
+    if (watch.IsAlive())
+        mUserProperties.Settle();
 }
 
 void KOzaObject::RemoveProperty(KOzaUserProperty* property) {
@@ -281,29 +285,28 @@ KArrayTemplate<KProperty*> KOzaObject::UserProperties::Publish() {
 }
 
 void KOzaObject::UserProperties::HandlerPropertyRemoved(KProperty* property, bool wasPublished) {
-    KOzaUserProperty* shown = nullptr;
     if (wasPublished) {
         const std::uintptr_t made = GetMade(property);
         SetMade(property, 0);
         --mPublished;
         if (made == kUnlisted)
             --mUnlisted;
-        else
-            shown = reinterpret_cast<KOzaUserProperty*>(made);
+        else if (made)
+            Unbind(*reinterpret_cast<KOzaUserProperty*>(made));
     }
-    for (int i = 0; !shown && mOthers && i < mOthers->GetCount(); ++i) {
+    for (int i = mOthers ? mOthers->GetCount() - 1 : -1; i >= 0; --i) {
         if (*(*mOthers)[i] == property)
-            shown = mOthers->RemoveAt(i);
+            Unbind(*mOthers->RemoveAt(i));
     }
-    if (!shown)
-        return;
+}
 
-    // What somebody made by hand is his, and unbound again.
-    shown->mObject = nullptr;
-    shown->mProperty = nullptr;
-    shown->mHandler = nullptr;
-    if (shown->IsMadeFromProperty())
-        mObject.GetSdkManager().DestroyKOzaUserProperty(shown);
+/// Its property is gone. What somebody made by hand stays his.
+void KOzaObject::UserProperties::Unbind(KOzaUserProperty& property) {
+    property.mObject = nullptr;
+    property.mProperty = nullptr;
+    property.mHandler = nullptr;
+    if (property.IsMadeFromProperty())
+        mObject.GetSdkManager().DestroyKOzaUserProperty(&property);
 }
 
 std::uintptr_t KOzaObject::UserProperties::GetMade(const KProperty* property) const {

@@ -25,34 +25,39 @@ bool KOzaPropertyHandler::CreateKProperty(KOzaUserProperty* property) {
     KDataType* dataType = KDataTypeGet(KOzaUserProperty::GetPropertyTypeName(property->GetPropertyType()));
     if (!dataType)
         return false;
-    KProperty* created =
-        CreatePropertyFromType(property->GetName(), DataTypeToPropertyType(dataType), dataType);
-    if (!created)
-        return false;
-
     const KString label = property->GetLabel(true);
     const bool isAnimatable = property->GetFlag(KOzaUserProperty::eAnimatable);
     const bool isUser = property->GetFlag(KOzaUserProperty::eUser);
     const bool isTemporary = property->GetFlag(KOzaUserProperty::eTemporary);
+
+    KPlugWatch watch(this);
+    KProperty* created =
+        CreatePropertyFromType(property->GetName(), DataTypeToPropertyType(dataType), dataType);
+    if (!created || !watch.IsAlive())
+        return false;
     KPropertyInfo* info = created->ChangePropertyInfo();
     info->ModifyFlag(KPropertyInfo::kAnimatable, isAnimatable);
     info->ModifyFlag(KPropertyInfo::kUserProperty, isUser);
     info->ModifyFlag(KPropertyInfo::kTemporary, isTemporary);
-    if (isAnimatable)
-        created->ModifyPropertyFlag(kPropertyFlagAnimated, true);
-    if (!label.IsEmpty())
-        created->SetPropertyLabel(label);
-
     property->mProperty = created;
     property->SetPropertyHandler(this);
-    return true;
+
+    // Others hear of these two, and may destroy the property.
+    KPlugWatch createdWatch(created);
+    if (isAnimatable)
+        created->ModifyPropertyFlag(kPropertyFlagAnimated, true);
+    if (createdWatch.IsAlive() && !label.IsEmpty())
+        created->SetPropertyLabel(label);
+    return createdWatch.IsAlive();
 }
 
 bool KOzaPropertyHandler::DestroyKProperty(KOzaUserProperty* property) {
-    if (!property || !property->GetKProperty())
+    KProperty* destroyed = property ? property->mProperty : nullptr;
+    if (!destroyed || destroyed->GetOwnerObject() != this)
         return false;
-    KProperty* destroyed = property->mProperty;
-    property->mProperty = nullptr;
+    // An object unbinds what it lists.
+    if (!property->mObject)
+        property->mProperty = nullptr;
     PropertyDestroy(destroyed);
     return true;
 }

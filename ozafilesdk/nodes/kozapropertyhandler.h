@@ -26,7 +26,8 @@ public:
     /// Gives an unbound user property a property of this handler. False when it has one, or when its type
     /// stands for none.
     bool CreateKProperty(KOzaUserProperty* property);
-    /// Destroys the property of a user property, which is unbound then.
+    /// Destroys the property of a user property, which leaves the object and is unbound then; one that was
+    /// made from the property ends with it. False when the handler has no such property.
     bool DestroyKProperty(KOzaUserProperty* property);
 
     bool PropertyIndexRemoveFromList(int index) override;

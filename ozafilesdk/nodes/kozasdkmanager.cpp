@@ -124,12 +124,15 @@ bool KOzaSdkManager::DestroyKOzaNode(KOzaNode* node, bool recursive) {
     if (!recursive || !mLists[eNodes].Contains(node))
         return Destroy(eNodes, node);
 
-    // From the leaves up, the last child first. A node that can't be destroyed at least leaves the tree.
+    // From the leaves up, the last child first. A node that can't be destroyed at least leaves the tree. Who
+    // hears of it may destroy nodes as well: what is left of the tree is then begun anew.
     bool destroyedAll = true;
-    for (KOzaNode* current = node;;) {
+    KPlugWatch nodeWatch(node->GetPropertyHandler());
+    for (KOzaNode* current = node; nodeWatch.IsAlive();) {
         while (KOzaNode* child = current->GetLastChild())
             current = child;
         KOzaNode* parent = current == node ? nullptr : current->GetParent();
+        KPlugWatch parentWatch(parent ? parent->GetPropertyHandler() : nullptr);
 
         if (KOzaNodeAttribute* attribute = current->SetNodeAttribute(nullptr))
             destroyedAll &= DestroyKOzaNodeAttribute(attribute);
@@ -139,8 +142,9 @@ bool KOzaSdkManager::DestroyKOzaNode(KOzaNode* node, bool recursive) {
             parent->RemoveChild(current);
             destroyedAll = false;
         }
-        current = parent;
+        current = parentWatch.IsAlive() ? parent : node;
     }
+    return false;
 }
 
 bool KOzaSdkManager::DestroyKOzaNodeAttribute(KOzaNodeAttribute* attribute) {

@@ -89,6 +89,9 @@ KOzaTakeNodeContainer& KOzaTakeNodeContainer::operator=(const KOzaTakeNodeContai
     DeleteTakeNodes();
     for (const KOzaTakeNode* takeNode : other.mTakeNodes)
         mTakeNodes.Add(new KOzaTakeNode(*takeNode));
+    // The other object has no channels for what only this one animates.
+    for (KOzaTakeNode* takeNode : mTakeNodes)
+        KOzaTakeNodeContainer::AddChannels(takeNode);
     mCurrentTake = other.mCurrentTake;
     BindDefaultTake();
     return *this;
@@ -265,11 +268,22 @@ void KOzaTakeNodeContainer::AnimateProperty(KProperty& property) {
     if (!watch.IsAlive())
         return;
     for (KOzaTakeNode* takeNode : mTakeNodes) {
-        if (KFCurveNode* channel = FindPropertyChannel(property, *takeNode))
-            UpdateDefaultValuesWithProperty(channel, &property);
-        else
+        KFCurveNode* channel = FindPropertyChannel(property, *takeNode);
+        if (!channel) {
             CreateChannelsForProperty(&property, takeNode);
+            continue;
+        }
+        // Copied takes have channels of properties that come later.
+        UpdateDefaultValuesWithProperty(channel, &property);
+        if (takeNode->IsDefaultTake() && !IsBound(property))
+            BindChannel(property, *channel);
     }
+}
+
+bool KOzaTakeNodeContainer::IsBound(const KProperty& property) const {
+    return std::any_of(
+        mCallbacks.begin(), mCallbacks.end(),
+        [&property](const KOzaDefaultTakeCallback* callback) { return callback->mProperty == &property; });
 }
 
 bool KOzaTakeNodeContainer::IsChannelReserved(const char*, const KProperty&) const { return false; }
@@ -434,6 +448,7 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
 
     KArrayTemplate<KProperty*> properties;
     FillPropertyList(&properties);
+    KPlugWatch watch(GetPropertyHandler());
     for (KProperty* property : properties) {
         const KFCurveNode* channel = FindPropertyChannel(*property, *takeNode);
         double values[kMaxCurveCount] = {};
@@ -454,6 +469,8 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
         }
         if (isDifferent)
             property->SetDoubleBuffer(values);
+        if (!watch.IsAlive())
+            return;
     }
 }
 

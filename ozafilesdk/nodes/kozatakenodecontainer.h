@@ -161,6 +161,7 @@ private:
     void FillChannel(KProperty& property, KFCurveNode& channel, const KOzaTakeNode& takeNode);
     void BindChannel(KProperty& property, KFCurveNode& channel);
     void AnimateProperty(KProperty& property);
+    bool IsBound(const KProperty& property) const;
 
     KArrayTemplate<KOzaTakeNode*> mTakeNodes;
     KOzaOrderedList<KOzaDefaultTakeCallback, &KOzaDefaultTakeCallback::mPlace> mCallbacks;

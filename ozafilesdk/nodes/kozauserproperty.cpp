@@ -155,15 +155,19 @@ void KOzaUserProperty::SetDefaultValue(bool value) { SetDefaultValue(value ? 1 :
 void KOzaUserProperty::SetDefaultValue(int value) {
     if (!mProperty)
         return;
+    KPlugWatch watch(mProperty);
     mProperty->SetInteger(value);
-    NotifyHandler();
+    if (watch.IsAlive())
+        NotifyHandler();
 }
 
 void KOzaUserProperty::SetDefaultValue(double value) {
     if (!mProperty)
         return;
+    KPlugWatch watch(mProperty);
     mProperty->SetDouble(value);
-    NotifyHandler();
+    if (watch.IsAlive())
+        NotifyHandler();
 }
 
 void KOzaUserProperty::SetDefaultValue(const KOzaColor& color) {
@@ -176,8 +180,10 @@ void KOzaUserProperty::SetDefaultValue(double x, double y, double z) {
     if (!mProperty || (type != eColor && type != eVector))
         return;
     const double values[4] = {x, y, z, 1.0};
+    KPlugWatch watch(mProperty);
     mProperty->SetDoubleBuffer(values);
-    NotifyHandler();
+    if (watch.IsAlive())
+        NotifyHandler();
 }
 
 void KOzaUserProperty::GetDefaultValue(bool& value) const {

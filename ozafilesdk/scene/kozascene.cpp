@@ -7,6 +7,7 @@
 #include "ozafilesdk/constraints/kozaconstraintsinglechainik.h"
 #include "ozafilesdk/constraints/kozacontrolset.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozacharacterpose.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
@@ -26,7 +27,8 @@ KOzaScene* KOzaSdkManager::CreateKOzaScene() { return Keep(eScenes, AllocateKOza
 KOzaScene* KOzaSdkManager::GetKOzaScene(int index) const { return GetKept<KOzaScene>(eScenes, index); }
 
 bool KOzaSdkManager::DestroyKOzaScene(KOzaScene* scene, bool recursive) {
-    KOzaNode* root = mLists[eScenes].Contains(scene) ? scene->GetRootNode() : nullptr;
+    // A camera of the scene takes along what somebody put below it, be it the root.
+    const KOzaReference<KOzaNode> root = mLists[eScenes].Contains(scene) ? scene->GetRootNode() : nullptr;
     return Destroy(eScenes, scene) && (!recursive || !root || DestroyKOzaNode(root, true));
 }
 
@@ -75,8 +77,12 @@ KOzaScene::~KOzaScene() {
 void KOzaScene::Clear() {
     // From the last child on, so that none of them moves up.
     KOzaNode* root = GetRootNode();
-    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i)
-        mManager.DestroyKOzaNode(root->RemoveChild(root->GetChild(i)), true);
+    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i) {
+        const KOzaReference<KOzaNode> child = root->GetChild(i);
+        root->RemoveChild(child);
+        if (child)
+            mManager.DestroyKOzaNode(child, true);
+    }
     for (int i = GetGenericNodeCount() - 1; i >= 0; --i) {
         KOzaGenericNode* node = GetGenericNode(i);
         node->SetEntity(nullptr);

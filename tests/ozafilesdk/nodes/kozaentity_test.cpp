@@ -50,6 +50,10 @@ TEST_F(KOzaEntityTest, ObjectsAndRegistersGoInAnyOrder) {
     EXPECT_EQ(entity->GetNodeCount(), 1);
     EXPECT_FALSE(entity->ValidateNewName(*CreateNode("Free"), "Model::RootNode"));
     EXPECT_TRUE(entity->ValidateNewName(*root, "Model::RootNode"));
+    KOzaNode* namesake = CreateNode("RootNode", root);
+    EXPECT_FALSE(entity->ValidateNewName(*root, "Model::RootNode"));
+    namesake->SetName("Model::Branch");
+    EXPECT_TRUE(entity->ValidateNewName(*root, "Model::RootNode"));
     mManager->DestroyKOzaNode(root, true);
     EXPECT_EQ(entity->GetRootNode(), nullptr);
     EXPECT_EQ(entity->GetNodeCount(), 0);

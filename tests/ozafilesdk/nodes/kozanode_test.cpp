@@ -65,8 +65,11 @@ TEST_F(KOzaNodeTest, SubtreesFollowTheirParentWhateverTheirNames) {
     EXPECT_EQ(top->GetLastErrorID(), KOzaNode::eNodeNameClash);
     EXPECT_NE(first.GetRootNode(), nullptr);
     below->SetName("Model::Hand");
+    KOzaNode* parent = CreateNode("Parent");
+    parent->AddChild(top);
     EXPECT_TRUE(top->SetEntity(&first, true));
     EXPECT_EQ(first.GetRootNode(), top);
+    EXPECT_EQ(top->GetParent(), nullptr);
     EXPECT_EQ(first.GetNodeCount(), 2);
     first.Clear();
     second.Clear();
@@ -160,6 +163,8 @@ TEST_F(KOzaNodeTest, CopiesKeepPivotsLimitsAndValues) {
     copy->Reset();
     EXPECT_EQ(copy->GetScalingOffset(KOzaNode::eSourceSet), KOzaVector4(0, 0, 0, 1));
     EXPECT_EQ(copy->GetKVTransform().mPivotFlags, 0u);
+    EXPECT_EQ(copy->GetKVTransform().mInheritType, eInheritRrSs);
+    EXPECT_EQ(copy->GetLimits().mRotationLimits.GetLimitMin(), KOzaVector4(0, 0, 0, 0));
 }
 
 TEST_F(KOzaNodeTest, LimitsClampTheAxesThatAreOn) {
@@ -214,6 +219,68 @@ TEST_F(KOzaNodeTest, SumsPivotsAndInheritsScaling) {
     transform.mInheritType = eInheritRrSs;
     transform.GSM2LSM(back, parent, global, rotation, {});
     EXPECT_EQ(back.m[0][0], 0);
+}
+
+/// Destroys the node "Told" with one of the notifications that it hears of it.
+class Destroyer : public KPlug {
+public:
+    Destroyer(KOzaNode& node, int notification) : mManager(node.GetSdkManager()), mLeft(notification) {
+        node.GetPropertyHandler()->RegisterExternalPlugNotify(
+            this, static_cast<PlugDataHandler>(&Destroyer::HearData),
+            static_cast<PlugStateHandler>(&Destroyer::HearData),
+            static_cast<PlugConnectionHandler>(&Destroyer::HearConnection));
+    }
+    bool HasActed() const { return mLeft < 0; }
+
+private:
+    bool HearData(KPlugCallstack*, kPlugAction, KPlug*, const void*, const void*, int) { return Hear(); }
+    bool HearConnection(KPlugCallstack*, kPlugAction, KPlug*, int, KPlug*, kConnectionType, KPlug*) {
+        return Hear();
+    }
+    bool Hear() {
+        if (mLeft-- == 0)
+            mManager.DestroyKOzaNode(mManager.FindKOzaNode("Told"), false);
+        return true;
+    }
+
+    KOzaSdkManager& mManager;
+    int mLeft;
+};
+
+TEST_F(KOzaNodeTest, WhoeverHearsOfAChangeMayDestroyTheNode) {
+    void (*const operations[])(KOzaNode&, KOzaNode&) = {
+        [](KOzaNode& node, KOzaNode&) {
+            node.SetDefaultT({1, 2, 3, 0});
+        },
+        [](KOzaNode& node, KOzaNode&) { node.SetVisibility(false); },
+        [](KOzaNode& node, KOzaNode&) { node.FindPropertyByName("Visibility")->SetDefaultValue(0.5); },
+        [](KOzaNode& node, KOzaNode&) {
+            KOzaUserProperty* added = node.GetSdkManager().CreateKOzaUserProperty("Wind", "Real", "");
+            added->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+            node.AddProperty(added);
+        },
+        [](KOzaNode& node, KOzaNode&) { node.Reset(); },
+        [](KOzaNode& node, KOzaNode&) { node.SetDefaultTakeFromLocalState(true); },
+        [](KOzaNode& node, KOzaNode&) { node.SetCurrentTakeFromLocalState(KTime(0), true); },
+        [](KOzaNode& node, KOzaNode& other) { other.AddChild(&node); },
+        [](KOzaNode& node, KOzaNode& other) { node = other; },
+        [](KOzaNode& node, KOzaNode&) { node.GetSdkManager().DestroyKOzaNode(&node, true); },
+    };
+    for (const auto operation : operations) {
+        bool hasActed = true;
+        for (int notification = 0; hasActed; ++notification) {
+            KOzaNode* node = CreateNode("Told", CreateNode("Parent"));
+            KOzaNode* other = CreateNode("Other");
+            CreateNode("Child", node);
+            other->SetDefaultR({4, 5, 6, 0});
+            other->SetTarget(CreateNode("Target"));
+            Destroyer destroyer(*node, notification);
+            operation(*node, *other);
+            hasActed = destroyer.HasActed();
+            EXPECT_TRUE(!hasActed || !mManager->FindKOzaNode("Told"));
+            mManager->Clear();
+        }
+    }
 }
 
 } // namespace

@@ -121,6 +121,31 @@ TEST_F(KOzaObjectTest, UserPropertiesKeepTheirDescriptionUntilTheyAreBound) {
     EXPECT_STREQ(property->GetName(), "Size");
 }
 
+TEST_F(KOzaObjectTest, UserPropertiesBelongToOneObject) {
+    KOzaNode* first = CreateNode("First");
+    KOzaNode* second = CreateNode("Second");
+    KOzaUserProperty* property = mManager->CreateKOzaUserProperty("Grip", "Real", "");
+    first->AddProperty(property);
+    second->AddProperty(property);
+    EXPECT_EQ(first->FindPropertyByName("Grip"), nullptr);
+    EXPECT_EQ(first->GetPropertyHandler()->FindPropertyByName("Grip"), nullptr);
+    EXPECT_FALSE(first->GetPropertyHandler()->DestroyKProperty(property));
+
+    // What stands for a property of an object stays there.
+    second->AddProperty(first->FindPropertyByName("Show"));
+    EXPECT_EQ(first->GetPropertyCount(), 69);
+    EXPECT_EQ(second->GetPropertyCount(), 70);
+
+    mManager->DestroyKOzaNode(first, true);
+    double value = 0;
+    property->SetDefaultValue(2.5);
+    property->GetDefaultValue(value);
+    EXPECT_EQ(value, 2.5);
+    EXPECT_TRUE(second->GetPropertyHandler()->DestroyKProperty(property));
+    EXPECT_EQ(property->GetKProperty(), nullptr);
+    EXPECT_EQ(second->GetPropertyCount(), 69);
+}
+
 TEST_F(KOzaObjectTest, UserPropertiesEditTheTextsOfAnEnumeration) {
     KOzaUserProperty* property = mManager->CreateKOzaUserProperty("Mode", "Enum", "");
     KString text("old");

@@ -170,6 +170,30 @@ TEST_F(KOzaTakeNodeContainerTest, AnimatableUserPropertiesHaveAChannelInEveryTak
     EXPECT_EQ(node->GetTakeNode(1)->GetKFCurve(nullptr, "Wind", "X"), nullptr);
 }
 
+TEST_F(KOzaTakeNodeContainerTest, CopiesAnimateWhatTheyHaveThemselves) {
+    const auto add = [this](KOzaNode* node, const char* name) {
+        KOzaUserProperty* property = mManager->CreateKOzaUserProperty(name, "Real", "");
+        property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        node->AddProperty(property);
+        return property;
+    };
+    KOzaNode* source = CreateNode("Source");
+    KOzaNode* copy = CreateNode("Copy");
+    add(source, "Wind");
+    KOzaUserProperty* rain = add(copy, "Rain");
+    source->CreateTakeNode("Run");
+    *copy = *source;
+
+    // The property of the copy alone, and one that comes after its curve.
+    for (KOzaUserProperty* property : {rain, add(copy, "Wind")}) {
+        ASSERT_NE(copy->GetTakeNode(1)->GetPropertyAnimation(property, 0), nullptr);
+        copy->GetTakeNode(0)->GetPropertyAnimation(property, 0)->SetValue(5);
+        double value = 0;
+        property->GetDefaultValue(value);
+        EXPECT_EQ(value, 5) << property->GetName().ToChars();
+    }
+}
+
 TEST_F(KOzaTakeNodeContainerTest, CopiedTakesHaveLayersAndTimeWarps) {
     KOzaTakeNode take("Run");
     KFCurveNode* channel = take.GetKFCurveNode()->FindOrCreate("Bend");

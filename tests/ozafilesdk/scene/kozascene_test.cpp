@@ -183,6 +183,14 @@ TEST_F(KOzaSceneTest, SurvivesEveryOrderOfDestruction) {
     } while (std::next_permutation(order.begin(), order.end()));
 }
 
+TEST_F(KOzaSceneTest, TheRootMayStandBelowItsOwnCamera) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    const int others = mManager->GetKOzaNodeCount();
+    ASSERT_TRUE(scene->GetCameraSwitcher()->AddChild(scene->GetRootNode()));
+    EXPECT_TRUE(mManager->DestroyKOzaScene(scene, true));
+    EXPECT_EQ(mManager->GetKOzaNodeCount(), others / 2);
+}
+
 TEST_F(KOzaSceneTest, KeepsTheCameraSwitcherThatItHas) {
     KOzaNode* switcher = mScene->GetCameraSwitcher();
     mScene->ReplaceCameraSwitcher(nullptr);
