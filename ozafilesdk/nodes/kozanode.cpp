@@ -74,16 +74,20 @@ KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     mPostTargetRotation = source.mPostTargetRotation;
     mTargetUpVector = source.mTargetUpVector;
 
-    // An attribute of the same kind is kept and copied into.
+    // An attribute of the same kind is kept and copied into. Whoever hears of its values may destroy both
+    // nodes.
+    KPlugWatch watch(mProperties, source.mProperties);
+    KOzaSdkManager& manager = GetSdkManager();
     const KOzaNodeAttribute* attribute = source.mAttribute;
     if (!attribute || !mAttribute || mAttribute->GetAttributeType() != attribute->GetAttributeType()) {
-        KOzaNodeAttribute* old =
-            SetNodeAttribute(attribute ? attribute->CreateSameKind(GetSdkManager()) : nullptr);
+        KOzaNodeAttribute* old = SetNodeAttribute(attribute ? attribute->CreateSameKind(manager) : nullptr);
         if (old)
-            GetSdkManager().DestroyKOzaNodeAttribute(old);
+            manager.DestroyKOzaNodeAttribute(old);
     }
-    if (attribute && mAttribute)
+    if (watch.IsAlive() && attribute && mAttribute && source.mAttribute == attribute)
         mAttribute->CopyFrom(*attribute);
+    if (!watch.IsAlive())
+        return *this;
 
     mShadingMode = source.mShadingMode;
     mMultiLayer = source.mMultiLayer;
@@ -93,9 +97,11 @@ KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
 
     mProperties->CopyPivotsFrom(*source.mProperties);
     mProperties->TransferStaticPropertiesFrom(*source.mProperties);
-
+    if (!watch.IsAlive())
+        return *this;
     KOzaTakeNodeContainer::operator=(source);
-    InvalidateEvaluation();
+    if (watch.IsAlive())
+        InvalidateEvaluation();
     return *this;
 }
 
@@ -137,8 +143,13 @@ bool KOzaNode::AddChild(KOzaNode* child) {
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
-    if (KOzaNode* parent = child->GetParent())
+    if (KOzaNode* parent = child->GetParent()) {
+        // Whoever hears of it may destroy both nodes, or move them himself.
+        KPlugWatch watch(mProperties, child->mProperties);
         parent->mProperties->DisconnectSrc(child->mProperties);
+        if (!watch.IsAlive() || child->GetParent() || IsAboveOrSame(child))
+            return false;
+    }
     return mProperties->ConnectSrc(child->mProperties);
 }
 
@@ -306,7 +317,10 @@ KOzaNodeAttribute* KOzaNode::SetNodeAttribute(KOzaNodeAttribute* attribute) {
     if (attribute) {
         if (attribute->GetNode())
             attribute->GetNode()->SetNodeAttribute(nullptr);
+        KPlugWatch watch(mProperties);
         attribute->SetNode(*this);
+        if (!watch.IsAlive() || mAttribute != attribute)
+            return old;
         attribute->SetEntity(mEntity);
     }
     mMultiLayer = attribute && attribute->GetMultiLayer();

@@ -6,6 +6,8 @@
 
 namespace ozaplugins_200602 {
 
+using namespace ozaplugins_200602_KBaselib;
+
 namespace {
 
 constexpr const char* kMessages[] = {"Object not found"};
@@ -129,15 +131,21 @@ bool KOzaSdkManager::DestroyKOzaNode(KOzaNode* node, bool recursive) {
             current = child;
         KOzaNode* parent = current == node ? nullptr : current->GetParent();
 
+        // Whoever hears of it may destroy nodes himself.
+        KPlugWatch treeWatch(node->GetPropertyHandler());
+        KPlugWatch parentWatch(parent ? parent->GetPropertyHandler() : nullptr);
+        KPlugWatch watch(current->GetPropertyHandler());
         if (KOzaNodeAttribute* attribute = current->SetNodeAttribute(nullptr))
             destroyedAll &= DestroyKOzaNodeAttribute(attribute);
         if (!parent)
-            return Destroy(eNodes, node) && destroyedAll;
-        if (!DestroyKOzaNode(current, false)) {
+            return (!watch.IsAlive() || Destroy(eNodes, node)) && destroyedAll;
+        if (watch.IsAlive() && !DestroyKOzaNode(current, false)) {
             parent->RemoveChild(current);
             destroyedAll = false;
         }
-        current = parent;
+        if (!treeWatch.IsAlive())
+            return destroyedAll;
+        current = parentWatch.IsAlive() ? parent : node;
     }
 }
 

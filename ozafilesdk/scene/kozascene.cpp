@@ -17,6 +17,8 @@
 
 namespace ozaplugins_200602 {
 
+using namespace ozaplugins_200602_KBaselib;
+
 // What the manager does with scenes and scene infos.
 
 KOzaScene* KOzaSdkManager::AllocateKOzaScene() { return new KOzaScene(*this); }
@@ -71,12 +73,19 @@ KOzaScene::~KOzaScene() {
 }
 
 void KOzaScene::Clear() {
-    // From the last child on, so that none of them moves up.
+    // From the last child on, so that none of them moves up. Whoever hears of it may destroy nodes himself.
     KOzaNode* root = GetRootNode();
-    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i)
-        mManager.DestroyKOzaNode(root->RemoveChild(root->GetChild(i)), true);
+    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i) {
+        KOzaNode* child = root->GetChild(i);
+        KPlugWatch watch(child ? child->GetPropertyHandler() : nullptr);
+        root->RemoveChild(child);
+        if (child && watch.IsAlive())
+            mManager.DestroyKOzaNode(child, true);
+    }
     for (int i = GetGenericNodeCount() - 1; i >= 0; --i) {
         KOzaGenericNode* node = GetGenericNode(i);
+        if (!node)
+            continue;
         node->SetEntity(nullptr);
         mManager.DestroyKOzaGenericNode(node);
     }
