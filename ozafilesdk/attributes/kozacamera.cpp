@@ -4,7 +4,7 @@
 #include "ozafilesdk/nodes/kozachannels.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
-#include <algorithm>
+#include <array>
 
 namespace ozaplugins_200602 {
 
@@ -82,18 +82,24 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     mAntialiasingMethod = other.mAntialiasingMethod;
     mSamplingType = other.mSamplingType;
 
+    // These are announced, and a listener may destroy both cameras.
+    const double roll = other.GetRoll();
+    const double turnTable = other.GetTurnTable();
+    const KOzaColor backgroundColor = other.GetDefaultBackgroundColor();
+    KPlugWatch watch(mProperties);
     SetPosition(other.GetPosition());
-    SetRoll(other.GetRoll());
-    SetTurnTable(other.GetTurnTable());
-    SetDefaultBackgroundColor(other.GetDefaultBackgroundColor());
+    if (watch.IsAlive())
+        SetRoll(roll);
+    if (watch.IsAlive())
+        SetTurnTable(turnTable);
+    if (watch.IsAlive())
+        SetDefaultBackgroundColor(backgroundColor);
     return *this;
 }
 
 void KOzaCamera::Reset() {
     // The focal length is that of 40 degrees on the film from before.
     const double focalLength = ComputeFocalLength(40.0);
-    mProperties->Reset();
-    mProperties->FindPropertyByName(kFocalLength.Name)->SetDouble(focalLength);
 
     mUpVector = {0, 1, 0, 1};
     mInterestPosition = {0, 0, 0, 1};
@@ -107,16 +113,25 @@ void KOzaCamera::Reset() {
     mAntialiasingMethod = ECameraAntialiasingMethod{0};
     mSamplingType = ECameraSamplingType{1};
 
-    SetPosition({0, 0, -50, 1});
-    SetRoll(0.0);
-    SetTurnTable(0.0);
+    // These are announced, and a listener may destroy the camera.
+    KPlugWatch watch(mProperties);
+    mProperties->Reset();
+    if (watch.IsAlive())
+        mProperties->FindPropertyByName(kFocalLength.Name)->SetDouble(focalLength);
+    if (watch.IsAlive())
+        SetPosition({0, 0, -50, 1});
+    if (watch.IsAlive())
+        SetRoll(0.0);
+    if (watch.IsAlive())
+        SetTurnTable(0.0);
 }
 
 // Channels.
 
 void KOzaCamera::AddChannels(KOzaTakeNode* takeNode) {
-    KOzaChannels(GetNode(), mProperties).Add(*takeNode, kChannels);
-    kFocalLength.FindCurve(*takeNode)->SetValue(static_cast<float>(ComputeFocalLength(kAttachedFieldOfView)));
+    auto channels = std::to_array(kChannels);
+    channels[&kFocalLength - kChannels].Start[0] = ComputeFocalLength(kAttachedFieldOfView);
+    KOzaChannels(GetNode(), mProperties).Add(*takeNode, channels);
 }
 
 void KOzaCamera::RemoveChannels(KOzaTakeNode* takeNode) {

@@ -75,18 +75,36 @@ bool KOzaLight::SetFileName(const char* name) {
 const char* KOzaLight::GetFileName() const { return mFileName.IsEmpty() ? nullptr : mFileName.ToChars(); }
 
 void KOzaLight::TellVideo() {
-    KOzaVideo* video = GetNode() ? KOzaVideo::FindClipOf(*GetNode()) : nullptr;
-    if (!video)
+    if (!GetNode())
         return;
-    if (mFileName.IsEmpty())
-        GetNode()->GetPropertyHandler()->DisconnectSrc(video->GetPropertyHandler());
-    else
-        video->SetFileName(mFileName);
+    if (!mFileName.IsEmpty()) {
+        if (KOzaVideo* video = KOzaVideo::FindClipOf(*GetNode()))
+            video->SetFileName(mFileName);
+        return;
+    }
+    KOzaNodeProperties* handler = GetNode()->GetPropertyHandler();
+    KPlugWatch watch(handler);
+    for (int i = handler->GetSrcCount() - 1; i >= 0 && watch.IsAlive(); --i) {
+        // A clip may be connected more than once.
+        if (GetKOzaObjectOf<KOzaVideo>(handler->GetSrc(i)))
+            handler->DisconnectSrcAt(i);
+    }
 }
 
 void KOzaLight::SetFileNameFromVideo(const char* name) {
     if (name && *name)
         mFileName = name;
+}
+
+void KOzaLight::SetNode(KOzaNode& node) {
+    KPlugWatch watch(mProperties, node.GetPropertyHandler());
+    KOzaPropertyAttribute::SetNode(node);
+    if (!watch.IsAlive() || GetNode() != &node)
+        return;
+    if (!mFileName.IsEmpty())
+        TellVideo();
+    else if (const KOzaVideo* video = KOzaVideo::FindClipOf(node))
+        SetFileNameFromVideo(video->GetFileName());
 }
 
 // Channels.

@@ -55,7 +55,7 @@ public:
     K_ATTRIBUTE_VALUE(bool, VolumetricProjection, DrawVolumetricLight)
     K_ATTRIBUTE_VALUE(bool, FrontVolumetricProjection, DrawFrontFacingVolumetricLight)
 
-    /// The gobo's image file. An empty name takes the gobo away, and its clip off the node; null is ignored
+    /// The gobo's image file. An empty name takes the gobo away, and all clips off the node; null is ignored
     /// and answers false.
     bool SetFileName(const char* name);
     /// Null without gobo.
@@ -72,6 +72,9 @@ public:
     void SetDefaultFog(double fog);
     double GetDefaultFog() const;
 
+    /// The node may have a clip already. It gets the light's file name, or else the light gets that of the
+    /// clip.
+    void SetNode(KOzaNode& node) override;
     KString GetTypeName() override { return "Light"; }
     KStringList GetTypeFlags() override { return {"Light"}; }
     int GetMultiTakeMode() const override { return 0; }

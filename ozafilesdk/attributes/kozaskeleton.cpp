@@ -32,25 +32,34 @@ KOzaSkeleton::KOzaSkeleton(KOzaSdkManager& manager) : KOzaPropertyAttribute(mana
 KOzaSkeleton& KOzaSkeleton::operator=(const KOzaSkeleton& other) {
     if (this == &other)
         return *this;
-    Reset();
-    SetSkeletonType(other.mType);
-    SetLimbNodeSize(other.GetLimbNodeSize());
-    SetLimbLength(other.GetLimbLength());
-    if (HasColor())
-        mProperties->Color.SetStoredValue(other.mProperties->Color.GetStoredValue());
+    mType = other.mType;
     mIsSet = other.mIsSet;
+    mProperties->Size.SetStoredValue(other.GetLimbNodeSize());
+    // What the type does not have gets its default.
+    mProperties->LimbLength.SetStoredValue(mType == eLimb ? other.GetLimbLength() : kDefaultLimbLength);
+    mProperties->Color.SetStoredValue(HasColor() ? other.mProperties->Color.GetStoredValue()
+                                                 : KgeRGBVector{kDefaultGrey, kDefaultGrey, kDefaultGrey});
+    StoreColorByType();
     return *this;
 }
 
 void KOzaSkeleton::Reset() {
-    SetSkeletonType(eRoot);
-    SetInitialValues(*mProperties, kRows);
+    mType = eRoot;
     mIsSet = KIsSet();
+    // The values are announced, and a listener may destroy the skeleton.
+    KPlugWatch watch(mProperties);
+    SetInitialValues(*mProperties, kRows);
+    if (watch.IsAlive())
+        StoreColorByType();
 }
 
 void KOzaSkeleton::SetSkeletonType(ESkeletonType type) {
     mType = type;
     mIsSet.Type = true;
+    StoreColorByType();
+}
+
+void KOzaSkeleton::StoreColorByType() {
     if (mProperties->Color.GetPropertyFlag(kPropertyFlagNotStored) == HasColor())
         mProperties->Color.ModifyPropertyFlag(kPropertyFlagNotStored, !HasColor());
 }

@@ -63,6 +63,8 @@ private:
     };
 
     bool HasColor() const { return mType == eLimb || mType == eLimbNode; }
+    /// Files get the colour only of a type that has one. Its listeners hear of a change.
+    void StoreColorByType();
 
     ESkeletonType mType = eRoot;
     KIsSet mIsSet;

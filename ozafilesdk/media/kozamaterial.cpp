@@ -82,8 +82,9 @@ void KOzaMaterial::Reset() {
 }
 
 KOzaMaterial& KOzaMaterial::operator=(const KOzaMaterial& other) {
-    KOzaTakeNodeContainer::operator=(other);
+    // The new values are announced, and a listener may destroy the material: they come last.
     mShadingModel = other.mShadingModel;
+    KOzaTakeNodeContainer::operator=(other);
     return *this;
 }
 

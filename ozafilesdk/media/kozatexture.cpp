@@ -89,6 +89,10 @@ KOzaTextureProperties::KOzaTextureProperties(KOzaTexture& owner) : KOzaMediaHand
 
 KOzaTexture* KOzaTextureProperties::GetKOzaTexture() { return static_cast<KOzaTexture*>(&mOwner); }
 
+void KOzaTextureProperties::AddAnimatedProperty(const char* name, const char* dataTypeName) {
+    KDeclareAnimated(KMakeAnimatedRow(name, dataTypeName), *this);
+}
+
 void KOzaTextureProperties::CurrentMappingTypeSet(KOzaTexture::EUnifiedMappingType type) {
     CurrentMappingType.SetStoredValue(type);
     GetKOzaTexture()->FollowUnifiedMappingType(type);
@@ -134,11 +138,6 @@ void KOzaTexture::Destruct() { mProperties->Destruct(); }
 void KOzaTexture::Init() {
     mCropping = {};
     mAlphaSource = eNoAlpha;
-    SetTranslation(0, 0);
-    SetRotation(0, 0, 0);
-    SetScale(1, 1);
-    SetDefaultAlpha(1);
-
     mMappingType = eUV;
     mPlanarMappingNormal = ePlanarNormalX;
     SetMaterialUse(eDefaultMaterial);
@@ -149,6 +148,16 @@ void KOzaTexture::Init() {
     SetTextureUse(eStandard);
     SetBlendMode(eAdditive);
     SetWrapMode(eRepeat, eRepeat);
+
+    // These are announced, and a listener may destroy the texture.
+    KPlugWatch watch(mProperties);
+    SetTranslation(0, 0);
+    if (watch.IsAlive())
+        SetRotation(0, 0, 0);
+    if (watch.IsAlive())
+        SetScale(1, 1);
+    if (watch.IsAlive())
+        SetDefaultAlpha(1);
 }
 
 void KOzaTexture::Reset() {
@@ -159,10 +168,6 @@ void KOzaTexture::Reset() {
 KOzaTexture& KOzaTexture::operator=(const KOzaTexture& other) {
     if (this == &other)
         return *this;
-    KOzaTakeNodeContainer::operator=(other);
-    // The curve has fewer digits.
-    SetDefaultAlpha(other.GetDefaultAlpha());
-
     SetFileName(other.mFileName);
     mMediaName = other.mMediaName;
     mTextureType = other.mTextureType;
@@ -178,6 +183,13 @@ KOzaTexture& KOzaTexture::operator=(const KOzaTexture& other) {
     SetTextureUse(other.GetTextureUse());
     SetBlendMode(other.GetBlendMode());
     SetWrapMode(other.GetWrapModeU(), other.GetWrapModeV());
+
+    // The curve has fewer digits. New values are announced, and a listener may destroy both textures.
+    const double alpha = other.GetDefaultAlpha();
+    KPlugWatch watch(mProperties);
+    KOzaTakeNodeContainer::operator=(other);
+    if (watch.IsAlive())
+        SetDefaultAlpha(alpha);
     return *this;
 }
 

@@ -208,6 +208,9 @@ public:
     explicit KOzaTextureProperties(KOzaTexture& owner);
     KOzaTexture* GetKOzaTexture();
 
+    /// Another animated property.
+    void AddAnimatedProperty(const char* name, const char* dataTypeName);
+
     K_DECLARE_PROPERTY(KOzaTexture::ETextureUse6, TextureTypeUse)
     K_DECLARE_PROPERTY(KOzaTexture::EBlendMode, CurrentTextureBlendMode)
     K_DECLARE_PROPERTY(bool, UseMaterial)
@@ -225,6 +228,8 @@ public:
     K_DECLARE_PROPERTY(KgeTVector, TextureScalingPivot)
     /// Filled by files only.
     ozaplugins_200602_KBaselib::KPropertyObjectList VideoProperty;
+    bool VideoPropertySet(int index, KObject* object) { return VideoProperty.SetAt(index, object); }
+    KObject* VideoPropertyGet(int index) { return VideoProperty.GetAt(index); }
 
     const char* TextureTypeUseAsString(KOzaTexture::ETextureUse6 use);
     const char* CurrentTextureBlendModeAsString(KOzaTexture::EBlendMode mode);

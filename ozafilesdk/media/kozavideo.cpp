@@ -49,6 +49,10 @@ void KOzaVideoProperties::PathSet(const char* path) {
         return;
     mPath = path;
     Path.SetStoredValue(PathGet());
+    if (mPath.IsEmpty())
+        return;
+    for (KOzaPropertyHandler* user : GetDestinations<KOzaPropertyHandler>())
+        GetKOzaVideo()->TellFileName(*user);
 }
 
 const char* KOzaVideoProperties::InterlaceModeAsString(KOzaVideo::EInterlaceMode mode) {
@@ -101,7 +105,7 @@ int KOzaVideo::GetClassID() { return KOzaVideoProperties::ClassId; }
 
 KOzaVideo* KOzaVideo::FindClipOf(KOzaObject& user) {
     KOzaPropertyHandler* handler = user.GetPropertyHandler();
-    for (int i = 0; handler && i < handler->GetSrcCount(); ++i) {
+    for (int i = handler ? handler->GetSrcCount() - 1 : -1; i >= 0; --i) {
         if (auto* clip = GetKOzaObjectOf<KOzaVideo>(handler->GetSrc(i)))
             return clip;
     }
@@ -116,8 +120,6 @@ bool KOzaVideo::SetFileName(const char* name) {
     if (GetFileName() && std::strcmp(GetFileName(), name) == 0)
         return true;
     mProperties->PathSet(name);
-    for (KOzaPropertyHandler* user : mProperties->GetDestinations<KOzaPropertyHandler>())
-        TellFileName(*user);
     return true;
 }
 

@@ -31,8 +31,8 @@ public:
     KOzaVideo& operator=(const KOzaVideo&) = delete;
     void Destruct() override;
 
-    /// The clip of a texture or of a light's node: the first that is connected to it. Null when there is
-    /// none.
+    /// The clip of a texture or of a light's node: of several the last one, whose file name it got when they
+    /// were connected, and will get when they are read from a file. Null when there is none.
     static KOzaVideo* FindClipOf(KOzaObject& user);
 
     /// No mipmaps, and the image in its original format, whose name is not known.
@@ -120,7 +120,7 @@ public:
     K_DECLARE_PROPERTY(int, LastFrame)
     K_DECLARE_PROPERTY(int, Width)
     K_DECLARE_PROPERTY(int, Height)
-    /// The text lives here; the property only points at it.
+    /// The text lives here; the property only points at it. Setting it tells those that show the clip.
     ozaplugins_200602_KBaselib::KPropertyTemplate<const char*> Path;
     virtual void PathSet(const char* path);
     virtual const char* PathGet() { return mPath.IsEmpty() ? nullptr : mPath.ToChars(); }

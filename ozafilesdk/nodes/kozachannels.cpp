@@ -61,6 +61,7 @@ KProperty* KOzaChannels::FindProperty(const KOzaChannelRow& row) const {
 }
 
 void KOzaChannels::Add(KOzaTakeNode& takeNode, std::span<const KOzaChannelRow> rows) const {
+    const bool isBound = mContainer && mProperties && takeNode.IsDefaultTake();
     for (const KOzaChannelRow& row : rows) {
         KFCurveNode* channel = FindOrCreate(row, takeNode);
         KProperty* property = FindProperty(row);
@@ -70,12 +71,27 @@ void KOzaChannels::Add(KOzaTakeNode& takeNode, std::span<const KOzaChannelRow> r
         for (int i = 0; i < row.ComponentCount; ++i) {
             KFCurve* curve = GetCurve(channel, row, i);
             curve->SetColor(row.ComponentCount > 1 ? kComponentColors[i] : row.Color);
-            if (mContainer && takeNode.IsDefaultTake())
-                mContainer->RegisterDefaultTakeCallback(property, i, curve);
-            // The binding brings the value into the property.
-            if (!row.StartsWithProperty)
+            if (!row.StartsWithProperty && isBound)
+                SetValueQuietly(curve, row.Start[i]);
+            else if (!row.StartsWithProperty)
                 curve->SetValue(static_cast<float>(row.Start[i]));
+            if (isBound)
+                mContainer->RegisterDefaultTakeCallback(property, i, curve);
         }
+    }
+    if (!isBound)
+        return;
+
+    // Now the properties follow. Whoever hears of one may destroy the object or its takes.
+    KPlugWatch watch(mProperties, mContainer->GetPropertyHandler());
+    for (const KOzaChannelRow& row : rows) {
+        if (row.StartsWithProperty || !watch.IsAlive())
+            continue;
+        // As many digits as the curves have.
+        double values[std::size(row.Start)];
+        std::transform(std::begin(row.Start), std::end(row.Start), values,
+                       [](double value) { return static_cast<float>(value); });
+        SetValues(row, values);
     }
 }
 

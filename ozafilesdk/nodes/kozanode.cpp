@@ -73,6 +73,7 @@ void KOzaNode::Reset() {
 KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     if (this == &source)
         return *this;
+    // Whoever hears of the values may destroy both nodes.
     KPlugWatch watch(mProperties, source.mProperties);
     SetTarget(source.GetTarget());
     if (!watch.IsAlive())
@@ -81,15 +82,17 @@ KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     mTargetUpVector = source.mTargetUpVector;
 
     // An attribute of the same kind is kept and copied into.
+    KOzaSdkManager& manager = GetSdkManager();
     const KOzaNodeAttribute* attribute = source.mAttribute;
     if (!attribute || !mAttribute || mAttribute->GetAttributeType() != attribute->GetAttributeType()) {
-        KOzaNodeAttribute* old =
-            SetNodeAttribute(attribute ? attribute->CreateSameKind(GetSdkManager()) : nullptr);
+        KOzaNodeAttribute* old = SetNodeAttribute(attribute ? attribute->CreateSameKind(manager) : nullptr);
         if (old)
-            GetSdkManager().DestroyKOzaNodeAttribute(old);
+            manager.DestroyKOzaNodeAttribute(old);
     }
-    if (attribute && mAttribute)
+    if (watch.IsAlive() && attribute && mAttribute && source.mAttribute == attribute)
         mAttribute->CopyFrom(*attribute);
+    if (!watch.IsAlive())
+        return *this;
 
     mShadingMode = source.mShadingMode;
     mMultiLayer = source.mMultiLayer;
@@ -144,10 +147,14 @@ bool KOzaNode::AddChild(KOzaNode* child) {
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
-    KPlugWatch watch(mProperties, child->mProperties);
-    if (KOzaNode* parent = child->GetParent())
+    if (KOzaNode* parent = child->GetParent()) {
+        // Whoever hears of it may destroy both nodes, or move them himself.
+        KPlugWatch watch(mProperties, child->mProperties);
         parent->mProperties->DisconnectSrc(child->mProperties);
-    return watch.IsAlive() && mProperties->ConnectSrc(child->mProperties);
+        if (!watch.IsAlive() || child->GetParent() || IsAboveOrSame(child))
+            return false;
+    }
+    return mProperties->ConnectSrc(child->mProperties);
 }
 
 KOzaNode* KOzaNode::RemoveChild(KOzaNode* child) {
@@ -324,7 +331,10 @@ KOzaNodeAttribute* KOzaNode::SetNodeAttribute(KOzaNodeAttribute* attribute) {
     if (attribute) {
         if (attribute->GetNode())
             attribute->GetNode()->SetNodeAttribute(nullptr);
+        KPlugWatch watch(mProperties);
         attribute->SetNode(*this);
+        if (!watch.IsAlive() || mAttribute != attribute)
+            return old;
         attribute->SetEntity(mEntity);
     }
     mMultiLayer = attribute && attribute->GetMultiLayer();

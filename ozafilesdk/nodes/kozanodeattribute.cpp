@@ -4,9 +4,13 @@
 
 namespace ozaplugins_200602 {
 
+using namespace ozaplugins_200602_KBaselib;
+
 void KOzaNodeAttribute::SetNode(KOzaNode& node) {
     mNode = &node;
-    for (int i = 0; i < node.GetTakeNodeCount(); ++i)
+    // Channels bring new values. Whoever hears of one may destroy the node, or take the attribute off it.
+    KPlugWatch watch(node.GetPropertyHandler());
+    for (int i = 0; watch.IsAlive() && node.GetNodeAttribute() == this && i < node.GetTakeNodeCount(); ++i)
         AddChannels(node.GetTakeNode(i));
 }
 

@@ -4,7 +4,8 @@
 
 namespace ozaplugins_200602 {
 
-using ozaplugins_200602_KBaselib::KPlugWatch;
+using namespace ozaplugins_200602_KBaselib;
+
 using ozaplugins_200602_KBaselib::KPropertyTemplate;
 
 namespace {

@@ -6,7 +6,7 @@
 
 namespace ozaplugins_200602 {
 
-using ozaplugins_200602_KBaselib::KPlugWatch;
+using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
@@ -127,24 +127,24 @@ bool KOzaSdkManager::DestroyKOzaNode(KOzaNode* node, bool recursive) {
     // From the leaves up, the last child first. A node that can't be destroyed at least leaves the tree. Who
     // hears of it may destroy nodes as well: what is left of the tree is then begun anew.
     bool destroyedAll = true;
-    KPlugWatch nodeWatch(node->GetPropertyHandler());
-    for (KOzaNode* current = node; nodeWatch.IsAlive();) {
+    KPlugWatch treeWatch(node->GetPropertyHandler());
+    for (KOzaNode* current = node; treeWatch.IsAlive();) {
         while (KOzaNode* child = current->GetLastChild())
             current = child;
         KOzaNode* parent = current == node ? nullptr : current->GetParent();
         KPlugWatch parentWatch(parent ? parent->GetPropertyHandler() : nullptr);
-
+        KPlugWatch watch(current->GetPropertyHandler());
         if (KOzaNodeAttribute* attribute = current->SetNodeAttribute(nullptr))
             destroyedAll &= DestroyKOzaNodeAttribute(attribute);
         if (!parent)
-            return Destroy(eNodes, node) && destroyedAll;
-        if (!DestroyKOzaNode(current, false)) {
+            return (!watch.IsAlive() || Destroy(eNodes, node)) && destroyedAll;
+        if (watch.IsAlive() && !DestroyKOzaNode(current, false)) {
             parent->RemoveChild(current);
             destroyedAll = false;
         }
         current = parentWatch.IsAlive() ? parent : node;
     }
-    return false;
+    return destroyedAll;
 }
 
 bool KOzaSdkManager::DestroyKOzaNodeAttribute(KOzaNodeAttribute* attribute) {

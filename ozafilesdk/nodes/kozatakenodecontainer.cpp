@@ -448,9 +448,18 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
 
     KArrayTemplate<KProperty*> properties;
     FillPropertyList(&properties);
+
+    // Whoever hears of a new value may destroy other properties or the object, or replace the take again.
+    KArrayTemplate<KPlug*> plugs;
+    for (KProperty* property : properties)
+        plugs.Add(property);
+    KPlugListWatch propertyWatch(plugs);
     KPlugWatch watch(GetPropertyHandler());
-    for (KProperty* property : properties) {
-        const KFCurveNode* channel = FindPropertyChannel(*property, *takeNode);
+    for (int index = 0; index < plugs.GetCount(); ++index) {
+        if (!watch.IsAlive() || GetDefaultTakeNode() != takeNode)
+            return;
+        auto* property = static_cast<KProperty*>(plugs[index]);
+        const KFCurveNode* channel = property ? FindPropertyChannel(*property, *takeNode) : nullptr;
         double values[kMaxCurveCount] = {};
         if (!channel || !property->AsDoubleBuffer(values))
             continue;

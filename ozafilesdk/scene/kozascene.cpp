@@ -18,7 +18,7 @@
 
 namespace ozaplugins_200602 {
 
-using ozaplugins_200602_KBaselib::KPlugWatch;
+using namespace ozaplugins_200602_KBaselib;
 
 // What the manager does with scenes and scene infos.
 
@@ -75,7 +75,7 @@ KOzaScene::~KOzaScene() {
 }
 
 void KOzaScene::Clear() {
-    // From the last child on, so that none of them moves up.
+    // From the last child on, so that none of them moves up. Whoever hears of it may destroy nodes himself.
     KOzaNode* root = GetRootNode();
     for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i) {
         const KOzaReference<KOzaNode> child = root->GetChild(i);
@@ -85,6 +85,8 @@ void KOzaScene::Clear() {
     }
     for (int i = GetGenericNodeCount() - 1; i >= 0; --i) {
         KOzaGenericNode* node = GetGenericNode(i);
+        if (!node)
+            continue;
         node->SetEntity(nullptr);
         mManager.DestroyKOzaGenericNode(node);
     }

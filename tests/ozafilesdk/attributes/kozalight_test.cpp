@@ -38,5 +38,30 @@ TEST_F(LightTest, GoboAndClipHaveOneFileName) {
     EXPECT_EQ(KOzaVideo::FindClipOf(*other->GetNode()), clip);
 }
 
+TEST_F(LightTest, WhatIsSetOnTheLightIsWhatFilesHold) {
+    // Files hold a gobo only as a clip, and of several clips the last one is shown.
+    KOzaVideo* old = mManager->CreateKOzaVideo("Old");
+    KOzaVideo* clip = mManager->CreateKOzaVideo("New");
+    old->SetFileName("old.tif");
+    clip->SetFileName("new.tif");
+    KOzaLight* light = CreateLight(old);
+    KOzaNode* node = light->GetNode();
+    node->GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
+    light->SetFileName("moon.tif");
+    EXPECT_STREQ(clip->GetFileName(), "moon.tif");
+
+    // A light that comes later.
+    node->SetNodeAttribute(mManager->CreateKOzaLight());
+    EXPECT_STREQ(node->GetLight()->GetFileName(), "moon.tif");
+    light->SetFileName("sun.tif");
+    node->SetNodeAttribute(light);
+    EXPECT_STREQ(clip->GetFileName(), "sun.tif");
+
+    // Files may connect a clip twice.
+    node->GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
+    light->SetFileName("");
+    EXPECT_EQ(KOzaVideo::FindClipOf(*node), nullptr);
+}
+
 } // namespace
 } // namespace ozaplugins_200602

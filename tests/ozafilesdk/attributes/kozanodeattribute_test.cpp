@@ -1,5 +1,7 @@
 #include "attributefixture.h"
+#include "ozafilesdk/nodes/kozareference.h"
 
+#include <functional>
 #include <sstream>
 
 namespace ozaplugins_200602 {
@@ -180,6 +182,74 @@ TEST_F(AttributeTest, AttributesAndNodesGoInAnyOrder) {
         if (!nodeFirst) {
             EXPECT_EQ(node->GetNodeAttribute(), nullptr);
             EXPECT_EQ(DescribeChannels(*node->GetTakeNode(2)), "");
+        }
+    }
+}
+
+/// Does something when it hears of a new value or a connection for the nth time.
+class Breaker : public KPlug {
+public:
+    Breaker(int event, std::function<void()> act) : mEventsLeft(event), mAct(std::move(act)) {}
+    void Listen(KObject& object) {
+        object.RegisterExternalPlugNotify(this, static_cast<PlugDataHandler>(&Breaker::HearValue), nullptr,
+                                          static_cast<PlugConnectionHandler>(&Breaker::HearConnection));
+    }
+    bool HasActed() const { return mEventsLeft <= 0; }
+
+private:
+    bool HearValue(ozaplugins_200602_KBaselib::KPlugCallstack*, ozaplugins_200602_KBaselib::kPlugAction,
+                   KPlug*, const void*, const void*, int) {
+        return Hear();
+    }
+    bool HearConnection(ozaplugins_200602_KBaselib::KPlugCallstack*, ozaplugins_200602_KBaselib::kPlugAction,
+                        KPlug*, int, KPlug*, ozaplugins_200602_KBaselib::kConnectionType, KPlug*) {
+        return Hear();
+    }
+    bool Hear() {
+        if (--mEventsLeft == 0)
+            mAct();
+        return true;
+    }
+
+    int mEventsLeft;
+    std::function<void()> mAct;
+};
+
+TEST_F(AttributeTest, WhoeverHearsOfAChangeMayDestroyTheObjects) {
+    // One event of each step after the other ends the camera, or both nodes with their cameras.
+    const std::function<void(KOzaNode&, KOzaCamera&, KOzaNode&)> steps[] = {
+        [](KOzaNode& node, KOzaCamera& camera, KOzaNode&) { node.SetNodeAttribute(&camera); },
+        [](KOzaNode&, KOzaCamera& camera, KOzaNode&) { camera.Reset(); },
+        [](KOzaNode&, KOzaCamera& camera, KOzaNode& other) { camera = *other.GetCamera(); },
+        [](KOzaNode& node, KOzaCamera&, KOzaNode& other) { node = other; },
+        [](KOzaNode& node, KOzaCamera&, KOzaNode& other) { other.AddChild(&node); },
+        [this](KOzaNode& node, KOzaCamera&, KOzaNode&) { mManager->DestroyKOzaNode(node.GetParent(), true); },
+    };
+    for (std::size_t step = 0; step < std::size(steps); ++step) {
+        for (const bool endNodes : {false, true}) {
+            bool hasActed = true;
+            for (int event = 1; hasActed; event += 1 + event / 2) {
+                KOzaCamera* camera = mManager->CreateKOzaCamera();
+                KOzaNode* node = CreateAnimatedNode(step > 0 ? camera : nullptr);
+                KOzaNode* other = CreateAnimatedNode(mManager->CreateKOzaCamera());
+                CreateNode("Parent")->AddChild(node);
+                other->GetCamera()->SetRoll(3);
+                const KOzaReference<KOzaNode> nodes[] = {node, other};
+                const KOzaReference<KOzaCamera> liveCamera = camera;
+                Breaker breaker(event, [&] {
+                    if (!endNodes && liveCamera)
+                        mManager->DestroyKOzaNodeAttribute(liveCamera);
+                    for (const auto& live : nodes) {
+                        if (endNodes && live)
+                            mManager->DestroyKOzaNode(live, true);
+                    }
+                });
+                breaker.Listen(*camera->GetPropertyHandler());
+                breaker.Listen(*node->GetPropertyHandler());
+                steps[step](*node, *camera, *other);
+                hasActed = breaker.HasActed();
+                EXPECT_TRUE(hasActed || event > 1) << "step " << step;
+            }
         }
     }
 }

@@ -79,6 +79,8 @@ TEST_F(KOzaVideoTest, GivesItsFileNamesToAllThatShowIt) {
     EXPECT_FALSE(second->SetFileName(""));
     EXPECT_FALSE(clip->SetFileName(nullptr));
     EXPECT_STREQ(first->GetFileName(), "/moon.tif");
+    clip->GetPropertyHandler()->FindPropertyByName("Path")->SetString("/sun.tif");
+    EXPECT_STREQ(first->GetFileName(), "/sun.tif");
 }
 
 TEST_F(KOzaVideoTest, NamesFromAClipEndAtTheTexture) {
@@ -88,8 +90,8 @@ TEST_F(KOzaVideoTest, NamesFromAClipEndAtTheTexture) {
     for (int i = 0; i < 3; ++i)
         clips[i] = mManager->CreateKOzaVideo("Clip");
     for (int i = 0; i < 2; ++i) {
-        ASSERT_TRUE(Connect(clips[i + 1], textures[i]));
         ASSERT_TRUE(Connect(clips[i], textures[i]));
+        ASSERT_TRUE(Connect(clips[i + 1], textures[i]));
     }
     clips[0]->SetFileName("/a.tif");
     EXPECT_STREQ(textures[0]->GetFileName(), "/a.tif");
