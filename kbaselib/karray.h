@@ -142,7 +142,10 @@ public:
     /// Answers the removed item.
     T RemoveAt(int index) {
         T item = (*this)[index];
-        KBaseArray::RemoveAt(index);
+        if (index == mCount - 1 && index >= 0)
+            --mCount;
+        else
+            KBaseArray::RemoveAt(index);
         return item;
     }
     T RemoveLast() { return RemoveAt(mCount - 1); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <cstdint>
 
 namespace ozaplugins_200602_KBaselib {
@@ -40,6 +41,11 @@ public:
 
     constexpr KTime() = default;
     constexpr explicit KTime(std::int64_t ticks) : mTicks(ticks) {}
+
+    /// A time is no real number: seconds go through SetSecondDouble, also for a part of a time.
+    template <std::floating_point T> explicit KTime(T) = delete;
+    template <std::floating_point T> KTime operator*(T) const = delete;
+
     constexpr std::int64_t GetTicks() const { return mTicks; }
     constexpr bool IsInfinite() const {
         return mTicks == kPlusInfinityTicks || mTicks <= kMinusInfinityTicks;
@@ -49,7 +55,7 @@ public:
 
     KTime operator+(const KTime& time) const;
     KTime operator-(const KTime& time) const;
-    KTime operator*(int factor) const { return *this * KTime(factor); }
+    KTime operator*(std::int64_t factor) const { return *this * KTime(factor); }
 
     /// Product and quotient of the two tick counts. Division by zero gives zero.
     KTime operator*(const KTime& time) const;
@@ -79,8 +85,8 @@ public:
     std::int64_t GetField(bool cumulative = false, ETimeMode mode = eModeGlobal) const;
     std::int64_t GetResidual(ETimeMode mode = eModeGlobal) const;
 
-    /// The frame boundary of the global mode before the time, or with round the nearest one. An infinite time
-    /// stays as it is.
+    /// The frame boundary of the global mode on the side of 0; with round the later one when that is no
+    /// further away. An infinite time stays as it is.
     KTime GetFramedTime(bool round = true) const;
 
     /// Writes the first parts of the time (1 to 4), with a mark when it lies between frames (5), or with the

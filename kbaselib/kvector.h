@@ -82,6 +82,8 @@ public:
     requires std::same_as < std::remove_const_t<T>,
     double > KOzaVector4(T* values) { std::copy_n(values, 4, mComponents); }
 
+    KOzaVector4(const double (&values)[3]) = delete;
+
     template <KgeVector T> KOzaVector4(const T& vector) {
         std::copy_n(vector.GetDoubles(), sizeof(T) / sizeof(double), mComponents);
     }

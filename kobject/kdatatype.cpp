@@ -216,8 +216,7 @@ bool KDataTypeTime::Init(void* value) const {
 }
 
 bool KDataTypeTime::Set(const char* text, void* value) const {
-    static_cast<KTime*>(value)->SetTimeString(text);
-    return true;
+    return static_cast<KTime*>(value)->SetTimeString(text);
 }
 
 bool KDataTypeTime::Get(char* text, int capacity, const void* value) const {

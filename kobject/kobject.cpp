@@ -243,7 +243,8 @@ void KObject::DisconnectAll() {
     KPlugWatch watch(this);
     int index = GetPropertyCount() - 1;
     while (index >= 0) {
-        DisconnectProperty(GetProperty(index));
+        if (KProperty* property = GetProperty(index); property->HasExtras())
+            DisconnectProperty(property);
         if (!watch.IsAlive())
             return;
         index = std::min(index, GetPropertyCount()) - 1;

@@ -172,13 +172,13 @@ int KObject::PropertyAddToList(KProperty* property) {
         return -1;
 
     // A property could not leave more than one list when it ends.
-    KPlugWatch watch(this), propertyWatch(property);
-    const bool wasListed = property->GetListingObject() != nullptr;
+    KPlugWatch watch(this, property);
+    const bool wasListed = property->GetListedIn() != nullptr;
     if (wasListed)
         property->GetListingObject()->PropertyRemoveFromList(property);
-    if (watch.IsAlive() && propertyWatch.IsAlive())
+    if (watch.IsAlive())
         PropertyNotify(kListPropertyAddBefore, property, property->IsDynamic(), nullptr);
-    if (!propertyWatch.IsAlive() || property->GetListingObject())
+    if (!watch.IsAlive(property) || property->GetListedIn())
         return -1;
     if (!watch.IsAlive()) {
         // Nobody is left to end a dynamic property that has lost its list.
@@ -191,11 +191,12 @@ int KObject::PropertyAddToList(KProperty* property) {
     const int index = mProperties.Add(property);
     if (index < 0)
         return -1;
-    if (!property->SetListedIn(this)) {
+    if (!property->EnterList(this)) {
         mProperties.RemoveAt(index);
         return -1;
     }
-    AddToPropertyIndex(property);
+    if (mPropertyIndex)
+        AddToPropertyIndex(property);
     PropertyNotify(kListPropertyAdded, property, property->IsDynamic(), nullptr);
     return -1;
 }
@@ -213,12 +214,14 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
         CleanUpPropertyBeforeRemove(property);
     if (!watch.IsAlive())
         return false;
-    index = mProperties.FindBefore(std::min(index + 1, GetPropertyCount()), property);
+    if (mProperties[index] != property)
+        index = mProperties.FindBefore(index, property);
     if (index < 0)
         return false;
-    RemoveFromPropertyIndex(property);
+    if (mPropertyIndex)
+        RemoveFromPropertyIndex(property);
     mProperties.RemoveAt(index);
-    property->SetListedIn(nullptr);
+    property->LeaveList();
     if (mWorld)
         mWorld->UnregisterProperty(property);
     PropertyNotify(kListPropertyRemoved, property, dynamic, nullptr);
@@ -231,16 +234,17 @@ bool KObject::PropertyRemoveFromList(KProperty* property) {
 
 bool KObject::PropertyIndexDestroy(int index) {
     KProperty* property = mProperties.ValidateIndex(index) ? mProperties[index] : nullptr;
-    KPlugWatch watch(property);
+    KPlugWatch watch(this, property);
     if (!PropertyIndexRemoveFromList(index))
         return false;
-    if (!watch.IsAlive())
+    if (!watch.IsAlive(property))
         return true;
     if (property->IsDynamic()) {
         property->Destroy();
         return true;
     }
-    DisconnectProperty(property);
+    if (property->HasExtras())
+        DisconnectProperty(property);
 
     // An object at its end has no more use for its members.
     if (watch.IsAlive() && GetObjectStatusFlag(kBeingDestructed))

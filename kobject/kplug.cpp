@@ -20,14 +20,17 @@ constinit int KPlug::smLastPlugIdentifier = 0;
 constinit KPlugWatch* KPlugWatch::smTop = nullptr;
 constinit KPlugListWatch* KPlugListWatch::smTop = nullptr;
 
-void KPlugWatch::PlugDestroyed(const KPlug* plug) {
+void KPlugWatch::TellWatches(const KPlug* plug) {
     for (KPlugWatch* watch = smTop; watch; watch = watch->mPrevious) {
-        if (std::find(std::begin(watch->mPlugs), std::end(watch->mPlugs), plug) != std::end(watch->mPlugs))
-            watch->mAlive = false;
+        if (!watch->IsAlive(plug))
+            continue;
+        watch->mAlive = false;
+        std::replace(std::begin(watch->mPlugs), std::end(watch->mPlugs), plug,
+                     static_cast<const KPlug*>(nullptr));
     }
 }
 
-void KPlugListWatch::PlugDestroyed(const KPlug* plug) {
+void KPlugListWatch::TellWatches(const KPlug* plug) {
     for (KPlugListWatch* watch = smTop; watch; watch = watch->mPrevious)
         std::replace(watch->mPlugs.begin(), watch->mPlugs.end(), const_cast<KPlug*>(plug),
                      static_cast<KPlug*>(nullptr));
@@ -152,7 +155,7 @@ void KPlugRow::MoveTo(int start) {
     mBlock->Start = start;
 }
 
-bool KPlugRow::MakeRoom() {
+bool KPlugRow::MakeMoreRoom() {
     constexpr int kLongCount = 500;
     const int count = GetCount();
     if (mBlock && count < mBlock->Capacity)
@@ -184,8 +187,7 @@ void KPlugRow::InsertAt(int index, KPlug* plug, kConnectionType type) {
     if (index < 0 || index > count)
         return;
 
-    // Nearly all entries come and go at the end.
-    if (mBlock && index == count && mBlock->Start + count < mBlock->Capacity) {
+    if (index == count && HasRoomAtEnd()) {
         GetEntries()[mBlock->Count++] = {plug, type};
         return;
     }
@@ -252,6 +254,8 @@ void KPlugRow::RemoveAt(int index) {
     --mBlock->Count;
 }
 
+void KPlugRow::FindAndRemove(const KPlug* plug) { RemoveAt(FindLast(plug)); }
+
 void KPlugRow::Clear() {
     if (IsLong())
         delete &GetLong();
@@ -269,15 +273,11 @@ void KConnectionList::Clear() {
 
 constinit KPlug::Extras KPlug::kNoExtras;
 
-bool KPlug::MakeExtras() {
-    if (!HasExtras()) {
-        if (auto* extras = new Extras)
-            mExtras = extras;
-    }
+bool KPlug::CreateExtras() {
+    if (auto* extras = new Extras)
+        mExtras = extras;
     return HasExtras();
 }
-
-KPlug::KPlug() { ++smLivePlugCount; }
 
 KPlug::~KPlug() {
     // Neighbours can no longer refuse to let go of a plug that is marked as destructed.
@@ -289,7 +289,8 @@ KPlug::~KPlug() {
         SubPlugRemoveAll();
         ReleaseOwnedPlugs();
     }
-    SetOwnerPlug(nullptr);
+    if (mOwner)
+        SetOwnerPlug(nullptr);
 
     if (HasExtras()) {
         if (mExtras->HandleEntry && HdlKPlug::Global_ObjectHdlManager)
@@ -417,6 +418,21 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
     if (owner == mOwner)
         return false;
 
+    // Most plugs are properties that enter their object, or leave it at its end.
+    if (!HasExtras() && !HasPlugFlags(kSubPlug | kListedByOwner)) {
+        if (owner && !owner->MakeRoomForOwned())
+            return false;
+        if (mOwner)
+            mOwner->mExtras->Owned.Remove(this);
+        if (owner)
+            owner->mExtras->Owned.Add(this);
+        mOwner = owner;
+        return true;
+    }
+    return ChangeOwner(owner);
+}
+
+bool KPlug::ChangeOwner(KPlug* owner) {
     // What the change needs is made first, so that it happens as a whole or not at all.
     const bool isListedByNew = owner && mExtras->ListedIn == owner;
     if ((HasPlugFlags(kListedByOwner) && !MakeExtras()) ||
@@ -431,8 +447,7 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
             ModifyPlugFlags(kListedByOwner, false);
             mExtras->ListedIn = mOwner;
         } else {
-            KPlugRow& owned = mOwner->mExtras->Owned;
-            owned.RemoveAt(owned.FindLast(this));
+            mOwner->mExtras->Owned.Remove(this);
         }
     }
 
@@ -446,29 +461,6 @@ bool KPlug::SetOwnerPlug(KPlug* owner) {
         }
         if (HasPlugFlags(kSubPlug))
             owner->SubPlugAdd(this);
-    }
-    return true;
-}
-
-bool KPlug::SetListedIn(KPlug* object) {
-    if (HasPlugFlags(kListedByOwner)) {
-        ModifyPlugFlags(kListedByOwner, false);
-        if (mOwner->MakeRoomForOwned())
-            mOwner->mExtras->Owned.Add(this);
-        else
-            mOwner = nullptr;
-    } else if (mExtras->ListedIn) {
-        mExtras->ListedIn = nullptr;
-    }
-
-    if (object && object == mOwner) {
-        KPlugRow& owned = mOwner->mExtras->Owned;
-        owned.RemoveAt(owned.FindLast(this));
-        ModifyPlugFlags(kListedByOwner, true);
-    } else if (object) {
-        if (!MakeExtras())
-            return false;
-        mExtras->ListedIn = object;
     }
     return true;
 }

@@ -82,12 +82,24 @@ public:
     bool IsLong() const { return mBlock && mBlock->Capacity == kLongCapacity; }
 
     /// Makes sure that the next entry finds room; false when no memory is left.
-    bool MakeRoom();
+    bool MakeRoom() { return HasRoomAtEnd() || MakeMoreRoom(); }
 
     /// The count itself appends. Nothing changes for an index outside the row, nor when no memory is left.
     void InsertAt(int index, KPlug* plug, kConnectionType type);
-    void Add(KPlug* plug) { InsertAt(GetCount(), plug, kConnectionDefault); }
+    void Add(KPlug* plug) {
+        if (HasRoomAtEnd())
+            GetEntries()[mBlock->Count++] = {plug, kConnectionDefault};
+        else
+            InsertAt(GetCount(), plug, kConnectionDefault);
+    }
     void RemoveAt(int index);
+    /// Removes the last entry of the plug.
+    void Remove(const KPlug* plug) {
+        if (mBlock && !IsLong() && mBlock->Count > 0 && GetEntries()[mBlock->Count - 1].Plug == plug)
+            --mBlock->Count;
+        else
+            FindAndRemove(plug);
+    }
     void Clear();
 
     int CountPlug(const KPlug* plug) const {
@@ -139,6 +151,10 @@ private:
 
     Entry* GetStorage() const { return reinterpret_cast<Entry*>(mBlock + 1); }
     Entry* GetEntries() const { return GetStorage() + mBlock->Start; }
+    /// Nearly all entries come and go at the end. A long row has room of another kind.
+    bool HasRoomAtEnd() const { return mBlock && mBlock->Start + mBlock->Count < mBlock->Capacity; }
+    bool MakeMoreRoom();
+    void FindAndRemove(const KPlug* plug);
     void MoveTo(int start);
     LongRow& GetLong() const;
     const Entry& GetLongAt(int index) const;
@@ -215,11 +231,19 @@ public:
     KPlugWatch(const KPlugWatch&) = delete;
     KPlugWatch& operator=(const KPlugWatch&) = delete;
 
-    /// Whether all of them live.
+    /// Whether all of them live, or that one of them.
     bool IsAlive() const { return mAlive; }
-    static void PlugDestroyed(const KPlug* plug);
+    bool IsAlive(const KPlug* plug) const {
+        return std::find(std::begin(mPlugs), std::end(mPlugs), plug) != std::end(mPlugs);
+    }
+    static void PlugDestroyed(const KPlug* plug) {
+        if (smTop)
+            TellWatches(plug);
+    }
 
 private:
+    static void TellWatches(const KPlug* plug);
+
     const KPlug* mPlugs[4];
     bool mAlive = true;
     KPlugWatch* mPrevious;
@@ -235,9 +259,14 @@ public:
     KPlugListWatch(const KPlugListWatch&) = delete;
     KPlugListWatch& operator=(const KPlugListWatch&) = delete;
 
-    static void PlugDestroyed(const KPlug* plug);
+    static void PlugDestroyed(const KPlug* plug) {
+        if (smTop)
+            TellWatches(plug);
+    }
 
 private:
+    static void TellWatches(const KPlug* plug);
+
     KArrayTemplate<KPlug*>& mPlugs;
     KPlugListWatch* mPrevious;
     static KPlugListWatch* smTop;
@@ -280,7 +309,7 @@ public:
     static constexpr int ClassGroupId = 2;
     static constexpr const char* ClassGroupName = "";
 
-    KPlug();
+    KPlug() { ++smLivePlugCount; }
     KPlug(const KPlug&) = delete;
     KPlug& operator=(const KPlug&) = delete;
 
@@ -490,8 +519,31 @@ protected:
 
     /// The object whose list of properties the plug stands in, whoever owns it.
     KPlug* GetListedIn() const { return HasPlugFlags(kListedByOwner) ? mOwner : mExtras->ListedIn; }
-    /// False when no memory is left to note it. A plug that leaves the list then loses its owner, too.
-    bool SetListedIn(KPlug* object);
+    /// For a plug that stands in no such list; false when no memory is left to note it.
+    bool EnterList(KPlug* object) {
+        if (object == mOwner) {
+            mOwner->mExtras->Owned.Remove(this);
+            ModifyPlugFlags(kListedByOwner, true);
+            return true;
+        }
+        if (!MakeExtras())
+            return false;
+        mExtras->ListedIn = object;
+        return true;
+    }
+    /// Without memory to note its owner elsewhere, the plug loses that too.
+    void LeaveList() {
+        if (!HasPlugFlags(kListedByOwner)) {
+            if (HasExtras())
+                mExtras->ListedIn = nullptr;
+            return;
+        }
+        ModifyPlugFlags(kListedByOwner, false);
+        if (mOwner->MakeRoomForOwned())
+            mOwner->mExtras->Owned.Add(this);
+        else
+            mOwner = nullptr;
+    }
 
 private:
     struct ExternalHandler;
@@ -520,7 +572,8 @@ private:
         bool CleanUpPending = false;
     };
     /// Gives the plug its own; false when no memory is left.
-    bool MakeExtras();
+    bool MakeExtras() { return HasExtras() || CreateExtras(); }
+    bool CreateExtras();
     const KConnectionList& GetConnections() const { return mExtras->Connections; }
 
     // The first of these comes before every entry that is added.
@@ -601,6 +654,7 @@ private:
         return mExtras->SubPlugs && mExtras->SubPlugs->Find(subPlug) >= 0;
     }
     void DisconnectEverything();
+    bool ChangeOwner(KPlug* owner);
     void ReleaseOwnedPlugs();
     template <typename Handler, typename... Arguments>
     bool CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHandler::*handler,

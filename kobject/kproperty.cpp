@@ -112,7 +112,7 @@ KProperty::~KProperty() {
 void KProperty::Destruct() {
     // A property that goes before its object must not stay on the object's list, nor come back to one.
     ModifyPlugFlags(kDestructed, true);
-    if (GetListingObject())
+    if (GetListedIn())
         GetListingObject()->PropertyRemoveFromList(this);
     if (mInfo->WorldIdentifier >= 0)
         KWorld::PropertyEnds(this);
@@ -135,9 +135,7 @@ KPropertyInfo* KProperty::ChangePropertyInfo() {
     return static_cast<KPropertyInfo*>(const_cast<KPropertyDescription*>(mInfo));
 }
 
-void KProperty::ReleaseInfo() {
-    if (!mInfo->GetFlag(KPropertyInfo::kNotShared))
-        return;
+void KProperty::DeleteInfo() {
     delete mInfo->EnumStringList;
     delete static_cast<const KPropertyInfo*>(mInfo);
     mInfo = &kUndescribed;

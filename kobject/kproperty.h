@@ -308,7 +308,11 @@ private:
     KObject* GetListingObject() const;
     bool IsStoredInDoubles() const;
     void NotifyAttributesChanged();
-    void ReleaseInfo();
+    void ReleaseInfo() {
+        if (mInfo->GetFlag(KPropertyInfo::kNotShared))
+            DeleteInfo();
+    }
+    void DeleteInfo();
     void ChangeNameWith(void (KPropertyInfo::*set)(const char*), const char* name);
     template <typename T> T Read(T value);
 

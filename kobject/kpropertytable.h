@@ -186,7 +186,8 @@ constexpr KPropertyRow KMakeAnimatedRow(const char* name, const char* dataTypeNa
         Name, ::ozaplugins_200602_KBaselib::KDataTypeName(DataTypeName))
 
 /// For text functions: the text of a value in a table that begins with that of 0; null for one without text.
-template <int Count, typename Value> const char* KGetEnumText(const char* const (&texts)[Count], Value value) {
+template <int Count, typename Value>
+const char* KGetEnumText(const char* const (&texts)[Count], Value value) {
     return value >= 0 && value < Count ? texts[value] : nullptr;
 }
 

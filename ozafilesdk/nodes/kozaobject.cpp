@@ -4,7 +4,6 @@
 #include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
-#include <cctype>
 #include <cstring>
 
 namespace ozaplugins_200602 {
@@ -14,7 +13,11 @@ namespace {
 /// In place of a user property that was removed or destroyed while its property stays.
 constexpr std::uintptr_t kUnlisted = 1;
 
-bool IsNameCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; }
+/// A letter or digit of ASCII, whatever the host's language.
+bool IsNameCharacter(char c) {
+    const char folded = ozaplugins_200602_KBaselib::kToLower(c);
+    return (c >= '0' && c <= '9') || (folded >= 'a' && folded <= 'z');
+}
 
 } // namespace
 

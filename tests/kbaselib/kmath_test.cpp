@@ -273,7 +273,8 @@ static_assert(!Comparable<KgeTVector, KgeRVector> && !Comparable<KOzaVector4, KO
 static_assert(!Subtractable<KOzaXMatrix&, KOzaXMatrix&> && !Subtractable<KgeAMatrix&, KgeAMatrix&>);
 static_assert(!Testable<KOzaXMatrix&> && !Testable<KgeTVector&>);
 static_assert(!std::is_constructible_v<KOzaVector4, int> &&
-              !std::is_constructible_v<KOzaVector4, KOzaVector2>);
+              !std::is_constructible_v<KOzaVector4, KOzaVector2> &&
+              !std::is_constructible_v<KOzaVector4, double (&)[3]>);
 
 TEST(KOzaVectorTest, BothFamiliesOfTypesMeet) {
     const KgeSVector scaling{2, 3, 4};

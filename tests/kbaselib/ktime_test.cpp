@@ -113,6 +113,14 @@ TEST(KTime, ReadsSecondsToTheTick) {
     EXPECT_EQ(time.GetTicks(), 0);
 }
 
+// Half a time would be none, and half a second no tick.
+template <typename Factor>
+concept FactorOfTimes = requires(KTime time, Factor factor) {
+    time* factor;
+};
+static_assert(FactorOfTimes<int> && FactorOfTimes<std::int64_t> && !FactorOfTimes<double>);
+static_assert(!std::is_constructible_v<KTime, double>);
+
 TEST(KTime, MovesOntoFrames) {
     const auto frame = [](double frames, bool round) {
         return KTime(std::llround(frames * kFrame30)).GetFramedTime(round).GetTicks() / double(kFrame30);

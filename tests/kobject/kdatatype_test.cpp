@@ -1,4 +1,6 @@
 #include "kobject/kdatatype.h"
+
+#include "kbaselib/ktime.h"
 #include "kobject/kproperty.h"
 
 #include <gtest/gtest.h>
@@ -72,6 +74,10 @@ TEST(KDataType, ReadsAndWritesText) {
         EXPECT_EQ(type->Set(row.Text, vector), row.Accepted) << row.Text;
         EXPECT_EQ(vector[0], row.First) << row.Text;
     }
+
+    KTime time(1);
+    EXPECT_FALSE(KDataTypeTime::DataType->Set("soon", &time));
+    EXPECT_EQ(time.GetTicks(), 1);
 
     const double near[3] = {vector[0], vector[1] + 0.001, vector[2]};
     EXPECT_TRUE(type->IsEqual(vector, near, 0.01));

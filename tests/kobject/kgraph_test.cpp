@@ -260,6 +260,24 @@ TEST_F(EndingTest, APropertyMayEndWhereverItIsHeardOf) {
     }
 }
 
+TEST_F(EndingTest, AnObjectMayEndWhenAnotherOnesPropertyLeavesItsList) {
+    struct Host : KObject {
+        ~Host() override { DestructOnce(); }
+        bool PropertyNotify(kObjectListEvent event, KProperty*, bool, const char*) override {
+            if (event == kListPropertyRemoved)
+                Destroy();
+            return true;
+        }
+    };
+    Ender owner;
+    owner.Member.SetPropertyInfo("Member", &owner);
+    const HdlKObject host(new Host);
+    host.Get()->PropertyAddToList(&owner.Member);
+    EXPECT_TRUE(host.Get()->PropertyDestroy(&owner.Member));
+    EXPECT_FALSE(host.IsValid());
+    EXPECT_EQ(owner.Member.GetOwnerPlug(), &owner);
+}
+
 TEST_F(EndingTest, AGetterMayEndItsProperty) {
     struct Owner : KObject {
         double Get() {
