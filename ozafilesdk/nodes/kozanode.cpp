@@ -70,7 +70,10 @@ void KOzaNode::Reset() { mProperties->ResetPivots(); }
 KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     if (this == &source)
         return *this;
+    KPlugWatch watch(mProperties, source.mProperties);
     SetTarget(source.GetTarget());
+    if (!watch.IsAlive())
+        return *this;
     mPostTargetRotation = source.mPostTargetRotation;
     mTargetUpVector = source.mTargetUpVector;
 
@@ -92,10 +95,10 @@ KOzaNode& KOzaNode::operator=(const KOzaNode& source) {
     mAxisLength = source.mAxisLength;
 
     mProperties->CopyPivotsFrom(*source.mProperties);
-    mProperties->TransferStaticPropertiesFrom(*source.mProperties);
-
-    KOzaTakeNodeContainer::operator=(source);
     InvalidateEvaluation();
+    mProperties->TransferStaticPropertiesFrom(*source.mProperties);
+    if (watch.IsAlive())
+        KOzaTakeNodeContainer::operator=(source);
     return *this;
 }
 
@@ -349,11 +352,15 @@ KOzaNode* KOzaNode::GetTargetUp() const {
 // Display.
 
 void KOzaNode::SetVisibility(bool visible) {
+    KPlugWatch watch(mProperties);
     mProperties->Show.Set(visible);
-    KProperty* visibility = mProperties->FindPropertyByName("Visibility");
+    KProperty* visibility = watch.IsAlive() ? mProperties->FindPropertyByName("Visibility") : nullptr;
     if (!visibility)
         return;
+    KPlugWatch visibilityWatch(visibility);
     visibility->SetDouble(visible ? 1.0 : 0.0);
+    if (!visibilityWatch.IsAlive())
+        return;
     if (const KOzaTakeNode* takeNode = GetDefaultTakeNode())
         UpdateDefaultValuesWithProperty(FindPropertyChannel(*visibility, *takeNode), visibility);
 }

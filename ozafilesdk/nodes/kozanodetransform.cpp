@@ -4,6 +4,7 @@
 
 namespace ozaplugins_200602 {
 
+using ozaplugins_200602_KBaselib::KPlugWatch;
 using ozaplugins_200602_KBaselib::KPropertyTemplate;
 
 namespace {
@@ -129,8 +130,10 @@ bool KOzaNode::SetDefaultVector(const char* name, const KOzaVector4& vector) {
     KProperty* property = mProperties->FindPropertyByName(name);
     if (!property)
         return false;
+    KPlugWatch watch(property);
     property->SetDoubleBuffer(vector);
-    PropertyDefaultValueChanged(property);
+    if (watch.IsAlive())
+        PropertyDefaultValueChanged(property);
     return true;
 }
 
@@ -153,8 +156,10 @@ bool KOzaNode::SetDefaultVisibility(double visibility) {
     KProperty* property = mProperties->FindPropertyByName("Visibility");
     if (!property)
         return false;
+    KPlugWatch watch(property);
     property->SetDouble(visibility);
-    PropertyDefaultValueChanged(property);
+    if (watch.IsAlive())
+        PropertyDefaultValueChanged(property);
     return true;
 }
 

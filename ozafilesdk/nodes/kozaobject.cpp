@@ -102,11 +102,15 @@ KOzaUserProperty* KOzaObject::CreateKOzaUserProperty(KProperty* property) {
 void KOzaObject::AddProperty(KOzaUserProperty* property) {
     if (!property || property->mObject == this)
         return;
-    if (property->mObject)
-        property->mObject->mUserProperties.Forget(property);
+    if (property->mObject && !property->IsMadeFromProperty())
+        property->mObject->RemoveProperty(property);
+    if (property->mProperty && property->mProperty->GetOwnerObject() != GetPropertyHandler())
+        return;
+    ozaplugins_200602_KBaselib::KPlugWatch watch(GetPropertyHandler());
     mUserProperties.Add(property);
     PropertyAdded(property);
-    mUserProperties.Settle();
+    if (watch.IsAlive())
+        mUserProperties.Settle();
 }
 
 void KOzaObject::RemoveProperty(KOzaUserProperty* property) {

@@ -100,7 +100,8 @@ public:
 
     int GetPropertyCount() const { return mUserProperties.GetCount(); }
     int GetPropertyCount(KOzaUserProperty::EFlags flag) const { return mUserProperties.GetCount(flag); }
-    /// Null and what is listed already are ignored.
+    /// Null, what is listed already and what stands for a property of another object are ignored. One that
+    /// was made from a name and a type leaves the object it was on, and its value there.
     void AddProperty(KOzaUserProperty* property);
     void RemoveProperty(KOzaUserProperty* property);
     /// Null when out of range.
