@@ -390,6 +390,7 @@ KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Convert(co
                                                                               const Cell& inverses) const {
     Transform result;
     result.R = lastRotation;
+    result.S = source.S;
     ExtractTransforms(result, ComputeTotalMatrix(mSource, source, mSourceRotationOrder), inverses);
     return result;
 }
@@ -442,8 +443,39 @@ KgeAMatrix KFCurveFilterMatrixConverter::ComputeTotalMatrix(const Cell& set, con
     return total;
 }
 
-/// Finds the parts that give the total with the destination matrices, whose inverses are given. The rotation
-/// stays as it is when the total has lost it: when two axes are scaled to 0.
+namespace {
+
+/// A mirrored transform may be mirrored along any axis, with a rotation for each. Takes the signs that the
+/// scaling had: what inherits it apart from the rotation would move otherwise.
+void TakeSigns(KgeSVector& scaling, KgeRMatrix& rotation, const KgeSVector& before) {
+    bool turns[3];
+    bool isMirrored = false;
+    for (int i = 0; i < 3; ++i) {
+        turns[i] = scaling[i] * before[i] < 0;
+        isMirrored ^= turns[i];
+    }
+
+    // An odd number of turns would mirror the rotation, unless an axis that is scaled to 0 turns as well.
+    for (int i = 0; i < 3 && isMirrored; ++i) {
+        if (scaling[i] * before[i] == 0) {
+            turns[i] = true;
+            isMirrored = false;
+        }
+    }
+    for (int i = 0; i < 3 && !isMirrored; ++i) {
+        if (!turns[i])
+            continue;
+        scaling[i] = 0.0 - scaling[i];
+        for (int j = 0; j < 3; ++j)
+            rotation[i][j] = 0.0 - rotation[i][j];
+    }
+}
+
+} // namespace
+
+/// Finds the parts that give the total with the destination matrices, whose inverses are given. The scaling
+/// keeps the signs that it has there. The rotation stays as it is when the total has lost it: when two axes
+/// are scaled to 0.
 void KFCurveFilterMatrixConverter::ExtractTransforms(Transform& parts, const KgeAMatrix& total,
                                                      const Cell& inverses) const {
     // The rotation and the scaling stand between and beside these.
@@ -457,8 +489,10 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(Transform& parts, const Kge
     KmAtoRS(outsideRotation, outsideScaling, outside, true);
     KmAtoRS(betweenRotation, betweenScaling, between, true);
     KmAtoRS(rotation, scaling, rest, true);
+    const KgeSVector before = parts.S;
     for (int i = 0; i < 3; ++i)
         parts.S[i] = scaling[i] * outsideScaling[i] * betweenScaling[i];
+    TakeSigns(parts.S, rotation, before);
 
     // Rows that lie in one plane come from an axis that was scaled to 0 before another matrix turned it.
     const double* factors = scaling;

@@ -64,6 +64,9 @@ private:
 class KOzaNodeLimits {
 public:
     explicit KOzaNodeLimits(KOzaNode& node);
+    KOzaNodeLimits(const KOzaNodeLimits&) = default;
+    /// Would change one node's limits and go on with another's.
+    KOzaNodeLimits& operator=(const KOzaNodeLimits&) = delete;
 
     KOzaLimits mTranslationLimits;
     KOzaLimits mRotationLimits;

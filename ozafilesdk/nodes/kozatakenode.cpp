@@ -112,10 +112,9 @@ KFCurve* KOzaTakeNode::GetPropertyAnimation(const KOzaUserProperty* property, un
     const auto* owner =
         bound ? dynamic_cast<KOzaTakeNodeContainer*>(GetKOzaObjectOf(bound->GetOwnerObject())) : nullptr;
     const KFCurveNode* channel = owner ? owner->FindPropertyChannel(*bound, *this) : nullptr;
-    const auto count = channel ? static_cast<unsigned>(channel->GetCount()) : 0;
-    if (count > 0)
-        return Checked(component < count ? channel->Get(component)->FCurveGet() : nullptr);
-    return Checked(channel && component == 0 ? channel->FCurveGet() : nullptr);
+    const int count = channel ? GetCurveCount(*bound) : 0;
+    return Checked(component < static_cast<unsigned>(count) ? GetComponentCurve(*channel, component, count)
+                                                            : nullptr);
 }
 
 KFCurve* KOzaTakeNode::GetSourceCurve(const KOzaObject* source, const char* channel, const char* component) {
@@ -124,7 +123,12 @@ KFCurve* KOzaTakeNode::GetSourceCurve(const KOzaObject* source, const char* chan
     KString name = source->GetInitialName();
     name.FindAndReplace(source->GetNameSpacePrefix(), "");
     name += channel;
-    return component ? GetKFCurve(nullptr, name, component) : GetKFCurve(nullptr, nullptr, name);
+
+    // The name of an object is no path, though it may hold a slash.
+    const KFCurveNode* found = FindChannel(name);
+    if (found && component)
+        found = found->Get(found->Find(component));
+    return Checked(found ? found->FCurveGet() : nullptr);
 }
 
 KFCurve* KOzaTakeNode::GetConstraintObjectWeight(const KOzaObject* source) {

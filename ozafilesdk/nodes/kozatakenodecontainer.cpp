@@ -21,12 +21,21 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
-/// The curve of a component; channels of one component have their curve themselves.
-KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
-    if (count == 1)
-        return channel.FCurveGet();
-    const KFCurveNode* child = channel.Get(component);
-    return child ? child->FCurveGet() : nullptr;
+/// The property's value with that of its channel's curves. False when the two agree: a property may have more
+/// digits than a curve.
+bool ReadChannel(KProperty& property, const KFCurveNode* channel, double* values) {
+    if (!channel || !property.AsDoubleBuffer(values))
+        return false;
+    const int count = GetCurveCount(property);
+    bool isDifferent = false;
+    for (int i = 0; i < count; ++i) {
+        const KFCurve* curve = GetComponentCurve(*channel, i, count);
+        if (curve && static_cast<float>(values[i]) != curve->GetValue()) {
+            values[i] = curve->GetValue();
+            isDifferent = true;
+        }
+    }
+    return isDifferent;
 }
 
 } // namespace
@@ -44,6 +53,13 @@ int GetCurveCount(const KProperty& property) {
     default:
         return 1;
     }
+}
+
+KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count) {
+    if (count == 1)
+        return channel.FCurveGet();
+    const KFCurveNode* child = channel.Get(component);
+    return child ? child->FCurveGet() : nullptr;
 }
 
 void SetValueQuietly(KFCurve* curve, double value) {
@@ -144,10 +160,12 @@ bool KOzaTakeNodeContainer::RemoveTakeNode(int index) {
         SetTakeError(index == 0 ? "Cannot remove default take node" : "Index out of range");
         return false;
     }
+    const bool wasCurrent = index == mCurrentTake;
     if (index <= mCurrentTake)
         --mCurrentTake;
     delete mTakeNodes.RemoveAt(index);
-    return true;
+    // A node forgets what it evaluated of the take.
+    return !wasCurrent || SetCurrentTakeNode(mCurrentTake);
 }
 
 bool KOzaTakeNodeContainer::RemoveTakeNode(const char* name) {
@@ -252,6 +270,9 @@ void KOzaTakeNodeContainer::PropertyAdded(KOzaUserProperty* property) {
 void KOzaTakeNodeContainer::PropertyRemoved(KOzaUserProperty* property) {
     if (!property || !property->GetKProperty())
         return;
+    // One that is no longer animatable still has the channels from when it was.
+    if (property->GetKProperty()->IsAnimated())
+        property->GetKProperty()->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     for (const KOzaTakeNode* takeNode : mTakeNodes) {
         KFCurveNode* root = takeNode->GetKFCurveNode();
         KFCurveNode* channel = FindPropertyChannel(*property->GetKProperty(), *takeNode);
@@ -302,7 +323,9 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
         if (transform && std::strcmp(name, row[0]) == 0)
             return transform->Get(transform->Find(channel));
     }
-    return takeNode.FindChannel(channel);
+    // Channels are found without regard to case, but "bend" does not share that of "Bend".
+    KFCurveNode* found = takeNode.FindChannel(channel);
+    return found && channel == found->GetName() ? found : nullptr;
 }
 
 void KOzaTakeNodeContainer::RenameProperty(KProperty& property, const char* name) {
@@ -336,6 +359,8 @@ void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaT
         return;
     const KString name = GetEffectivePropertyName(property->GetPropertyName());
     KFCurveNode* channel = takeNode->FindChannel(name);
+    if (channel && name != channel->GetName())
+        return;
     if (!channel) {
         channel = KFCurveNodeCreate(name, nullptr, 0, 0);
         takeNode->GetKFCurveNode()->Add(channel);
@@ -413,7 +438,7 @@ void KOzaTakeNodeContainer::HandlerPropertyRemoved(KProperty* property, bool was
     // A handler at its end takes all its properties along.
     if (GetPropertyHandler()->GetObjectStatusFlag(KObject::kBeingDestructed))
         UnregisterAllDefaultTakeCallback();
-    else if (property->IsAnimatable())
+    else
         UnbindProperty(*property);
     KOzaObject::HandlerPropertyRemoved(property, wasPublished);
 }
@@ -439,8 +464,7 @@ void KOzaTakeNodeContainer::DefaultTakeValueChangedCallback(KFCurve* curve, KFCu
 }
 
 void KOzaTakeNodeContainer::BindDefaultTake() {
-    const KOzaTakeNode* takeNode = GetDefaultTakeNode();
-    if (!takeNode)
+    if (!GetDefaultTakeNode())
         return;
     KSet boundCurves;
     for (const KOzaDefaultTakeCallback* callback : mCallbacks)
@@ -448,38 +472,28 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
 
     KArrayTemplate<KProperty*> properties;
     FillPropertyList(&properties);
-
-    // Whoever hears of a new value may destroy other properties or the object, or replace the take again.
-    KArrayTemplate<KPlug*> plugs;
-    for (KProperty* property : properties)
-        plugs.Add(property);
-    KPlugListWatch propertyWatch(plugs);
-    KPlugWatch watch(GetPropertyHandler());
-    for (int index = 0; index < plugs.GetCount(); ++index) {
-        if (!watch.IsAlive() || GetDefaultTakeNode() != takeNode)
-            return;
-        auto* property = static_cast<KProperty*>(plugs[index]);
-        const KFCurveNode* channel = property ? FindPropertyChannel(*property, *takeNode) : nullptr;
-        double values[kMaxCurveCount] = {};
-        if (!channel || !property->AsDoubleBuffer(values))
-            continue;
-        const int count = GetCurveCount(*property);
-        bool isDifferent = false;
+    KArrayTemplate<KPlug*> changed;
+    for (KProperty* property : properties) {
+        const KFCurveNode* channel = FindPropertyChannel(*property, *GetDefaultTakeNode());
+        const int count = channel ? GetCurveCount(*property) : 0;
         for (int i = 0; i < count; ++i) {
             KFCurve* curve = GetComponentCurve(*channel, i, count);
-            if (!curve)
-                continue;
-            if (!boundCurves.Get(reinterpret_cast<std::uintptr_t>(curve)))
+            if (curve && !boundCurves.Get(reinterpret_cast<std::uintptr_t>(curve)))
                 RegisterDefaultTakeCallback(property, i, curve);
-            if (static_cast<float>(values[i]) != curve->GetValue()) {
-                values[i] = curve->GetValue();
-                isDifferent = true;
-            }
         }
-        if (isDifferent)
+        double values[kMaxCurveCount] = {};
+        if (ReadChannel(*property, channel, values))
+            changed.Add(property);
+    }
+
+    // Whoever hears of a new value may end the other properties, and this object.
+    KPlugListWatch listWatch(changed);
+    KPlugWatch watch(GetPropertyHandler());
+    for (int i = 0; i < changed.GetCount() && watch.IsAlive(); ++i) {
+        auto* property = static_cast<KProperty*>(changed[i]);
+        double values[kMaxCurveCount] = {};
+        if (property && ReadChannel(*property, FindPropertyChannel(*property, *GetDefaultTakeNode()), values))
             property->SetDoubleBuffer(values);
-        if (!watch.IsAlive())
-            return;
     }
 }
 

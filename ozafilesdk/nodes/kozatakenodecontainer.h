@@ -103,7 +103,7 @@ public:
 
     /// The curve node of a property in a take: a child of the root, with one curve or one child for each
     /// component. Null for a property that is not animatable, and for one whose channel name is taken by the
-    /// object itself (a user's "Visibility").
+    /// object itself (a user's "Visibility") or by another property ("bend" beside "Bend").
     ///
     /// The property may also belong to the node's attribute. Whoever brings the values or curves of
     /// properties and takes together finds them here, and nowhere else.
@@ -186,6 +186,9 @@ protected:
 
 /// The number of curves that a property takes: one for each of its components, four at most.
 int GetCurveCount(const KProperty& property);
+
+/// The curve of one of so many components; a channel of one has its curve itself.
+KFCurve* GetComponentCurve(const KFCurveNode& channel, int component, int count);
 
 /// Gives a curve a default value of which its listeners do not hear.
 void SetValueQuietly(KFCurve* curve, double value);

@@ -4,6 +4,7 @@
 #include "kobject/kproperty.h"
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozapropertyhandler.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
@@ -145,29 +146,21 @@ bool KOzaUserProperty::GetFlagOf(const KProperty& property, EFlags flag) {
 
 // The default value.
 
-void KOzaUserProperty::NotifyHandler() {
-    if (mHandler)
+template <typename SetValue> void KOzaUserProperty::ChangeDefaultValue(SetValue setValue) {
+    // Whoever hears of the property's new value may end this object.
+    const KOzaReference<KOzaUserProperty> self(this);
+    setValue(*mProperty);
+    if (self && mHandler)
         mHandler->DefaultValueChanged(this);
 }
 
-void KOzaUserProperty::SetDefaultValue(bool value) { SetDefaultValue(value ? 1 : 0); }
-
-void KOzaUserProperty::SetDefaultValue(int value) {
-    if (!mProperty)
-        return;
-    KPlugWatch watch(mProperty);
-    mProperty->SetInteger(value);
-    if (watch.IsAlive())
-        NotifyHandler();
-}
+// A property that holds a real number takes no integer, but callers write SetDefaultValue(1) for it.
+void KOzaUserProperty::SetDefaultValue(bool value) { SetDefaultValue(value ? 1.0 : 0.0); }
+void KOzaUserProperty::SetDefaultValue(int value) { SetDefaultValue(static_cast<double>(value)); }
 
 void KOzaUserProperty::SetDefaultValue(double value) {
-    if (!mProperty)
-        return;
-    KPlugWatch watch(mProperty);
-    mProperty->SetDouble(value);
-    if (watch.IsAlive())
-        NotifyHandler();
+    if (mProperty)
+        ChangeDefaultValue([value](KProperty& property) { property.SetDouble(value); });
 }
 
 void KOzaUserProperty::SetDefaultValue(const KOzaColor& color) {
@@ -180,20 +173,17 @@ void KOzaUserProperty::SetDefaultValue(double x, double y, double z) {
     if (!mProperty || (type != eColor && type != eVector))
         return;
     const double values[4] = {x, y, z, 1.0};
-    KPlugWatch watch(mProperty);
-    mProperty->SetDoubleBuffer(values);
-    if (watch.IsAlive())
-        NotifyHandler();
+    ChangeDefaultValue([&values](KProperty& property) { property.SetDoubleBuffer(values); });
 }
 
 void KOzaUserProperty::GetDefaultValue(bool& value) const {
     if (mProperty)
-        value = mProperty->AsInteger() != 0;
+        value = mProperty->AsDouble() != 0.0;
 }
 
 void KOzaUserProperty::GetDefaultValue(int& value) const {
     if (mProperty)
-        value = mProperty->AsInteger();
+        value = kDoubleToInteger<int>(mProperty->AsDouble());
 }
 
 void KOzaUserProperty::GetDefaultValue(double& value) const {

@@ -109,7 +109,7 @@ private:
 
     KOzaUserProperty* FindCreatedProperty(const char* name) override;
     bool IsMadeFromProperty() const { return !mDescription; }
-    void NotifyHandler();
+    template <typename SetValue> void ChangeDefaultValue(SetValue setValue);
     KStringList* GetValueStrings(bool create) const;
 
     KProperty* mProperty = nullptr;

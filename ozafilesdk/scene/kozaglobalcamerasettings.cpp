@@ -60,10 +60,8 @@ KOzaGlobalCameraSettings::KOzaGlobalCameraSettings(KOzaSdkManager& manager, KOza
     for (int i = 0; i < eProducerCount; ++i) {
         KOzaNode* node = manager.CreateKOzaNode(kProducers[i].Name);
         mNodes[i] = node;
-        if (!node)
-            continue;
-        node->SetNodeAttribute(manager.CreateKOzaCamera());
-        node->SetVisibility(false);
+        if (node)
+            node->SetNodeAttribute(manager.CreateKOzaCamera());
     }
     RestoreDefaultSettings();
 }
@@ -88,16 +86,13 @@ void KOzaGlobalCameraSettings::RestoreDefaultSettings() {
     mDefaultCamera = kProducers[ePerspective].Name;
     mDefaultViewingMode = {};
     for (int i = 0; i < eProducerCount; ++i) {
+        const auto& row = kProducers[i];
+        if (mNodes[i])
+            KOzaScene::RenewNode(*mNodes[i], row.Name);
         KOzaCamera* camera = GetCamera(static_cast<EProducerCamera>(i));
         if (!camera)
             continue;
-
-        // What is animated gets its first values when the camera comes to its node.
-        mNodes[i]->RemoveLaterTakeNodes();
-        mNodes[i]->SetNodeAttribute(nullptr);
-        mNodes[i]->SetNodeAttribute(camera);
-
-        const auto& row = kProducers[i];
+        mNodes[i]->SetVisibility(false);
         camera->Reset();
         camera->SetDefaultFieldOfView(kFieldOfView);
         camera->SetDefaultFocalLength(camera->ComputeFocalLength(kFieldOfView));

@@ -10,7 +10,6 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 using ozaplugins_200602_KFCurve::KFCurveFilterMatrixConverter;
-using ozaplugins_200602_KFCurve::KFCurveModification;
 
 namespace {
 
@@ -77,6 +76,16 @@ void SetUp(KFCurveFilterMatrixConverter& converter, double frameRate, bool keyRe
     converter.SetResampleTranslation(false);
 }
 
+/// Nobody hears of it: the properties follow when the whole tree is converted.
+void MoveCurve(KFCurve& curve, double shift) {
+    curve.CallbackEnable(false);
+    curve.SetValue(static_cast<float>(curve.GetValue() + shift));
+    for (int key = 0; key < curve.KeyGetCount(); ++key)
+        curve.KeyIncValue(key, static_cast<float>(shift));
+    curve.CallbackClear();
+    curve.CallbackEnable(true);
+}
+
 /// Moves the translation curves of every take and, unless there is no converter, runs it over the transform.
 void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixConverter* converter) {
     for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
@@ -85,13 +94,8 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixC
         if (std::count(std::begin(curves), std::end(curves), nullptr) > 0)
             continue;
         for (int axis = 0; axis < 3; ++axis) {
-            if (shift[axis] == 0.0)
-                continue;
-            KFCurve& curve = *curves[axis];
-            const KFCurveModification modification(curve);
-            curve.SetValue(static_cast<float>(curve.GetValue() + shift[axis]));
-            for (int key = 0; key < curve.KeyGetCount(); ++key)
-                curve.KeyIncValue(key, static_cast<float>(shift[axis]));
+            if (shift[axis] != 0.0)
+                MoveCurve(*curves[axis], shift[axis]);
         }
         if (converter) {
             KFCurveNode& transform = *take.GetKFCurveNode()->FindRecursive("Transform");
@@ -100,10 +104,6 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixC
             converter->Apply(transform, true);
         }
     }
-
-    // The converter puts new curves in place of the old ones.
-    if (converter)
-        node.BindDefaultTake();
     node.InvalidateEvaluation();
 }
 
@@ -196,28 +196,46 @@ void ConvertNodeOfOldFile(KFCurveFilterMatrixConverter& converter, KOzaNode& nod
     ConvertTakes(node, shift, isNeeded ? &converter : nullptr);
 }
 
+/// Calls the conversion for each node of a tree.
+template <typename Conversion>
+void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion convert) {
+    KFCurveFilterMatrixConverter converter;
+    KArrayTemplate<KPlug*> converted;
+    for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
+        SetUp(converter, frameRate, keyReduce);
+        convert(converter, *node);
+        converted.Add(node->GetPropertyHandler());
+    }
+
+    // The converter puts new curves in place of the old ones. Whoever hears of the properties' new values may
+    // destroy nodes.
+    KPlugListWatch watch(converted);
+    for (int i = 0; i < converted.GetCount(); ++i) {
+        if (auto* node = GetKOzaObjectOf<KOzaNode>(converted[i]))
+            node->BindDefaultTake();
+    }
+}
+
 } // namespace
 
 void KOzaNode::ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce) {
-    KFCurveFilterMatrixConverter converter;
-    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
-        SetUp(converter, frameRate, keyReduce);
-        ConvertNode(converter, *node, set);
-    }
+    ConvertTree(this, frameRate, keyReduce, [set](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
+        ConvertNode(converter, node, set);
+    });
 }
 
 void KOzaNode::ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce) {
-    KFCurveFilterMatrixConverter converter;
-    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
-        SetUp(converter, frameRate, keyReduce);
-        ConvertNodeOfOldFile(converter, *node, set);
-    }
+    ConvertTree(this, frameRate, keyReduce, [set](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
+        ConvertNodeOfOldFile(converter, node, set);
+    });
 }
 
 void KOzaNode::ResetPivotSetAndConvertAnimation() {
+    KPlugWatch watch(mProperties);
     ResetPivotSet(eDestinationSet);
     ConvertPivotAnimationRecursive(eDestinationSet, 30.0, false);
-    ResetPivotSet(eSourceSet);
+    if (watch.IsAlive())
+        ResetPivotSet(eSourceSet);
 }
 
 void KOzaNode::ResetPivotSet(EPivotSet set) {

@@ -39,6 +39,7 @@ bool KOzaSdkManager::DestroyKOzaSceneInfo(KOzaSceneInfo* info) { return Destroy(
 namespace {
 
 constexpr const char* kMessages[] = {"Take error."};
+constexpr const char* kRootName = "RootNode";
 constexpr const char* kCameraSwitcherName = "Camera Switcher";
 
 template <typename T> void DestroyOwned(T* object) {
@@ -92,7 +93,7 @@ void KOzaScene::Clear() {
     }
 
     if (root)
-        root->RemoveLaterTakeNodes();
+        RenewNode(*root, kRootName);
     ResetCameraSwitcher();
 
     DestroyDescription();
@@ -100,6 +101,27 @@ void KOzaScene::Clear() {
     mLightSettings->RestoreDefaultSettings();
     mCameraSettings->RestoreDefaultSettings();
     mTimeSettings->RestoreDefaultSettings();
+}
+
+void KOzaScene::RenewNode(KOzaNode& node, const char* name) {
+    KOzaSdkManager& manager = node.GetSdkManager();
+    KOzaNode* newNode = manager.CreateKOzaNode(name);
+    if (!newNode)
+        return;
+
+    // What was added to its properties stands behind those that every node has.
+    KOzaPropertyHandler& properties = *node.GetPropertyHandler();
+    const KPlugWatch watch(&properties);
+    const int count = newNode->GetPropertyHandler()->GetPropertyCount();
+    for (int i = properties.GetPropertyCount() - 1; i >= count; --i)
+        properties.PropertyDestroy(properties.GetProperty(i));
+
+    // Attached anew, the attribute has no keys from before.
+    KOzaNodeAttribute* attribute = node.SetNodeAttribute(nullptr);
+    node = *newNode;
+    if (watch.IsAlive())
+        node.SetNodeAttribute(attribute);
+    manager.DestroyKOzaNode(newNode, true);
 }
 
 /// Everything that the scene owns or lists apart from its hierarchy and its settings.
@@ -118,31 +140,31 @@ void KOzaScene::DestroyDescription() {
 // The camera switcher.
 
 void KOzaScene::HideCameraSwitcher() {
-    mCameraSwitcher->SetVisibility(false);
     mCameraSwitcher->SetShadingMode(KOzaNode::eShadingWireframe);
+    mCameraSwitcher->SetVisibility(false);
 }
 
 void KOzaScene::ResetCameraSwitcher() {
     if (!mCameraSwitcher)
         return;
-    mCameraSwitcher->SetName(kCameraSwitcherName, true);
-    HideCameraSwitcher();
-    mCameraSwitcher->RemoveLaterTakeNodes();
-    if (KOzaCameraSwitcher* switcher = mCameraSwitcher->GetCameraSwitcher()) {
-        // Attached anew, it has no keys from before.
-        mCameraSwitcher->SetNodeAttribute(nullptr);
-        mCameraSwitcher->SetNodeAttribute(switcher);
+    // Whoever hears of a change may destroy it.
+    RenewNode(*mCameraSwitcher, kCameraSwitcherName);
+    if (KOzaCameraSwitcher* switcher = mCameraSwitcher ? mCameraSwitcher->GetCameraSwitcher() : nullptr) {
         switcher->ClearCameraNames();
         switcher->SetDefaultCameraIndex(0);
     }
+    if (mCameraSwitcher)
+        HideCameraSwitcher();
 }
 
 void KOzaScene::ReplaceCameraSwitcher(KOzaNode* node) {
     if (!node || node == mCameraSwitcher)
         return;
-    if (mCameraSwitcher)
-        mManager.DestroyKOzaNode(mCameraSwitcher, true);
+    // The old one takes along what stands below it, be it the new one.
+    KOzaNode* old = mCameraSwitcher;
     mCameraSwitcher = node;
+    if (old)
+        mManager.DestroyKOzaNode(old, true);
 }
 
 // What the register lists.

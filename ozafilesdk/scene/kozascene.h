@@ -175,6 +175,11 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 private:
+    friend class KOzaGlobalCameraSettings;
+
+    /// Makes a node that stays when the scene is cleared like a new one. It keeps its attribute and children.
+    static void RenewNode(KOzaNode& node, const char* name);
+
     /// A pose has gone.
     void ObjectDestroyed(KOzaManaged& object) override;
 

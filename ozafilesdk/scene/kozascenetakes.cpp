@@ -49,30 +49,34 @@ KArrayTemplate<KOzaTakeNodeContainer*> KOzaScene::GetAnimatedObjects(bool withDe
 /// Calls the operation for everything that has takes; false and an error when one of the calls was.
 template <typename Operation>
 bool KOzaScene::ChangeTakes(const char* name, const char* message, Operation operation) {
+    // The name may be that of a take that is removed on the way.
+    const KString take = name;
     bool succeeded = true;
     for (KOzaTakeNodeContainer* object : GetAnimatedObjects(true))
-        succeeded &= operation(*object);
+        succeeded &= operation(*object, take);
     if (!succeeded)
-        mError.SetLastError(0, KString(message) + name);
+        mError.SetLastError(0, message + take);
     return succeeded;
 }
 
 bool KOzaScene::CreateTake(const char* name) {
-    return ChangeTakes(
-        name, "At least one node, texture or material already has a take called ",
-        [name](KOzaTakeNodeContainer& object) { return object.CreateTakeNode(name) != nullptr; });
+    return ChangeTakes(name, "At least one node, texture or material already has a take called ",
+                       [](KOzaTakeNodeContainer& object, const char* take) {
+                           return object.CreateTakeNode(take) != nullptr;
+                       });
 }
 
 bool KOzaScene::RemoveTake(const char* name) {
-    return ChangeTakes(name, "Not all nodes, textures and materials have a take called ",
-                       [name](KOzaTakeNodeContainer& object) { return object.RemoveTakeNode(name); });
+    return ChangeTakes(
+        name, "Not all nodes, textures and materials have a take called ",
+        [](KOzaTakeNodeContainer& object, const char* take) { return object.RemoveTakeNode(take); });
 }
 
 bool KOzaScene::SetCurrentTake(const char* name) {
     mCurrentTakeName = name;
     return ChangeTakes(
         mCurrentTakeName, "Not all nodes have a take node called ",
-        [this](KOzaTakeNodeContainer& object) { return object.SetCurrentTakeNode(mCurrentTakeName); });
+        [](KOzaTakeNodeContainer& object, const char* take) { return object.SetCurrentTakeNode(take); });
 }
 
 void KOzaScene::FillTakeNameArray(KArrayTemplate<KString*>& names) {

@@ -64,6 +64,19 @@ protected:
     }
 };
 
+TEST_F(KOzaConstraintTest, TakesFindTheCurvesOfEachSource) {
+    auto* constraint = Create<KOzaConstraintParent>();
+    for (const char* name : {"Arm", "Arm/Left"}) {
+        KOzaNode* source = CreateNode(name);
+        constraint->AddConstraintSource(source, 25);
+        KOzaTakeNode* take = constraint->GetDefaultTakeNode();
+        ASSERT_NE(take->GetConstraintObjectWeight(source), nullptr) << name;
+        EXPECT_EQ(take->GetConstraintObjectWeight(source)->GetValue(), 25);
+        EXPECT_NE(take->GetParentConstraintTranslationOffsetY(source), nullptr);
+        EXPECT_NE(take->GetParentConstraintRotationOffsetZ(source), nullptr);
+    }
+}
+
 TEST_F(KOzaConstraintTest, EachTypeHasThePropertiesThatFilesKnow) {
     struct {
         EOzaConstraintType Type;

@@ -2,6 +2,8 @@
 
 #include "scenefixture.h"
 
+#include <utility>
+
 namespace ozaplugins_200602 {
 namespace {
 
@@ -9,6 +11,13 @@ using namespace ozaplugins_200602_KBaselib;
 
 class KOzaTakeNodeContainerTest : public SceneTest {
 protected:
+    KOzaUserProperty* AddAnimated(KOzaNode* node, const char* name) {
+        KOzaUserProperty* property = mManager->CreateKOzaUserProperty(name, "Real", "");
+        property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        node->AddProperty(property);
+        return property;
+    }
+
     /// Whether each property that the object animates equals its curves, and follows when these change.
     static void ExpectBound(KOzaTakeNodeContainer& object) {
         KArrayTemplate<KProperty*> properties;
@@ -191,6 +200,77 @@ TEST_F(KOzaTakeNodeContainerTest, CopiesAnimateWhatTheyHaveThemselves) {
         double value = 0;
         property->GetDefaultValue(value);
         EXPECT_EQ(value, 5) << property->GetName().ToChars();
+    }
+}
+
+TEST_F(KOzaTakeNodeContainerTest, PropertiesHaveTheirChannelsForThemselves) {
+    // Channels are found without regard to case.
+    KOzaNode* node = CreateNode("Node");
+    KOzaUserProperty* first = AddAnimated(node, "Bend");
+    first->SetDefaultValue(1);
+    KOzaUserProperty* second = AddAnimated(node, "bend");
+    second->SetDefaultValue(2);
+    KFCurve* curve = node->GetDefaultTakeNode()->GetPropertyAnimation(first, 0);
+    EXPECT_EQ(curve->GetValue(), 1);
+    node->RemoveProperty(second);
+    EXPECT_EQ(node->GetDefaultTakeNode()->GetPropertyAnimation(first, 0), curve);
+
+    // The takes of a copy may have the channel before the copy has the property.
+    KOzaNode* other = CreateNode("Other");
+    *other = *node;
+    AddAnimated(other, "Bend")->SetDefaultValue(3);
+    ExpectBound(*other);
+
+    first->ModifyFlag(KOzaUserProperty::eAnimatable, false);
+    node->RemoveProperty(first);
+    EXPECT_EQ(node->GetDefaultTakeNode()->FindChannel("Bend"), nullptr);
+
+    // One that moves to another object leaves no curve behind that knows it.
+    KOzaUserProperty* moved = AddAnimated(node, "Twist");
+    other->AddProperty(moved);
+    EXPECT_EQ(node->GetDefaultTakeNode()->FindChannel("Twist"), nullptr);
+    mManager->DestroyKOzaNode(node, true);
+    ExpectBound(*other);
+}
+
+/// Destroys a node as soon as one of its properties changes.
+class NodeEnd : public KPlug {
+public:
+    explicit NodeEnd(KOzaNode* node) : mNode(node) {
+        node->GetPropertyHandler()->RegisterExternalPlugNotify(
+            this, static_cast<KPlug::PlugDataHandler>(&NodeEnd::Hear), nullptr, nullptr);
+    }
+    bool Hear(KPlugCallstack*, kPlugAction action, KPlug*, const void*, const void*, int) {
+        if (KOzaNode* node = action == kPlugValueAfter ? std::exchange(mNode, nullptr) : nullptr)
+            node->GetSdkManager().DestroyKOzaNode(node, true);
+        return true;
+    }
+
+    KOzaNode* mNode;
+};
+
+TEST_F(KOzaTakeNodeContainerTest, ListenersMayDestroyWhatChanges) {
+    void (*const changes[])(KOzaNode&) = {
+        [](KOzaNode& node) { node.FindPropertyByName("Lcl Scaling")->SetDefaultValue(1.0, 2.0, 3.0); },
+        [](KOzaNode& node) { node.GetDefaultTakeNode()->GetScaleX()->SetValue(2); },
+        [](KOzaNode& node) {
+            node.SetDefaultT({1, 2, 3, 0});
+        },
+        [](KOzaNode& node) { node.SetDefaultVisibility(0); },
+        [](KOzaNode& node) { node.SetVisibility(false); },
+        [](KOzaNode& node) { node = *node.GetParent(); },
+        [](KOzaNode& node) { node.GetParent()->ResetPivotSetAndConvertAnimation(); },
+    };
+    for (const auto& change : changes) {
+        KOzaNode* parent = CreateNode("Parent");
+        parent->SetDefaultT({4, 5, 6, 0});
+        KOzaNode* node = CreateNode("Node", parent);
+        node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
+        node->SetRotationOffset(KOzaNode::eSourceSet, {1, 2, 3, 0});
+        NodeEnd end(node);
+        change(*node);
+        EXPECT_EQ(end.mNode, nullptr);
+        EXPECT_EQ(parent->GetChildCount(), 0);
     }
 }
 

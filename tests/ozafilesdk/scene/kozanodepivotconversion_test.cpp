@@ -22,6 +22,8 @@ protected:
     /// Gives the nodes a second take that moves, and the last one a mesh with a pivot of its own.
     Chain CreateMovingChain(ERotationOrder order, ETransformInheritType type) {
         const Chain chain = CreateChain(order, type);
+        // What stands below a mirrored node inherits its scaling and its rotation apart.
+        chain.Nodes[1]->SetDefaultS({1, order % 2 ? -1.0 : 1.0, 2, 0});
         for (KOzaNode* node : chain.Nodes) {
             KOzaTakeNode* take = node->CreateTakeNode("Take");
             for (KFCurve* curve : {take->GetTranslationX(), take->GetEulerRotationY(), take->GetScaleZ()}) {

@@ -106,6 +106,10 @@ TEST_F(KOzaSceneTest, SelectingTheTakeAgainShowsItsEdits) {
     EXPECT_TRUE(mScene->SetCurrentTake(mScene->GetCurrentTakeName()));
     EXPECT_STREQ(mScene->GetCurrentTakeName(), "Run");
     EXPECT_EQ(arm->GetGlobalFromCurrentTake(KTime(0)).GetT()[0], 5);
+
+    // The name belongs to what is removed, and with the take go the results.
+    EXPECT_TRUE(mScene->RemoveTake(arm->GetCurrentTakeNodeName()));
+    EXPECT_EQ(arm->GetGlobalFromCurrentTake(KTime(0)).GetT()[0], 0);
 }
 
 TEST_F(KOzaSceneTest, KeepsOneTakeInfoForEachTake) {
@@ -133,12 +137,30 @@ TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
     mScene->GetGlobalCameraSettings().SetDefaultCamera("Arm");
     mScene->SetCurrentTake("Run");
 
+    // The nodes that stay.
+    KOzaNode* top = mScene->GetGlobalCameraSettings().GetCameraProducerTopNode();
+    top->SetVisibility(true);
+    for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
+        node->AddProperty(mManager->CreateKOzaUserProperty("Wind", "Real", ""));
+        node->SetDefaultR({10, 20, 30, 0});
+        node->SetRotationOffset(KOzaNode::eSourceSet, {1, 2, 3, 0});
+        node->GetDefaultTakeNode()->GetTranslationX()->KeyInsertValue(KTime(0), 4);
+    }
+
     for (int i = 0; i < 2; ++i) {
         mScene->Clear();
         EXPECT_EQ(mScene->GetRootNode(), root);
         EXPECT_EQ(root->GetChildCount(), 0);
         EXPECT_EQ(root->GetTakeNodeCount(), 1);
         EXPECT_EQ(mManager->GetKOzaNodeCount(), nodeCount);
+        EXPECT_FALSE(top->GetVisibility());
+        for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
+            KOzaVector4 R;
+            EXPECT_EQ(node->GetDefaultR(R), KOzaVector4());
+            EXPECT_EQ(node->GetRotationOffset(KOzaNode::eSourceSet), KOzaVector4());
+            EXPECT_EQ(node->GetDefaultTakeNode()->GetTranslationX()->KeyGetCount(), 0);
+            EXPECT_EQ(node->FindPropertyByName("Wind"), nullptr);
+        }
         EXPECT_EQ(mScene->GetCameraSwitcher()->GetCameraSwitcher()->GetCameraNameCount(), 0u);
         EXPECT_STREQ(mScene->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Perspective");
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "");
@@ -201,6 +223,10 @@ TEST_F(KOzaSceneTest, KeepsTheCameraSwitcherThatItHas) {
     mScene->ReplaceCameraSwitcher(other);
     EXPECT_EQ(mScene->GetCameraSwitcher(), other);
     EXPECT_EQ(mManager->FindKOzaNode("Camera Switcher"), nullptr);
+
+    // A node below the old one goes with it.
+    mScene->ReplaceCameraSwitcher(CreateNode("Below", other));
+    EXPECT_EQ(mScene->GetCameraSwitcher(), nullptr);
 }
 
 TEST_F(KOzaSceneTest, EqualNamesDoNotHoldUpASubtree) {
