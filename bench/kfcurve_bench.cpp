@@ -136,6 +136,10 @@ void MeasureReading(int channelCount) {
             }
         });
     }
+    Measure("  deleted first to last", [&] {
+        while (root.GetCount() > 0)
+            root.Delete(0);
+    });
 }
 
 } // namespace

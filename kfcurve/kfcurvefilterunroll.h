@@ -9,7 +9,8 @@ namespace ozaplugins_200602_KFCurve {
 /// key before it. The first key of a curve gets those closest to 0.
 ///
 /// It works on a rotation node with children X, Y and Z, or on three such curves (in the order XYZ). Curves
-/// with keys at different times get them at the same ones.
+/// with keys at different times get them at the same ones. A jump of one angle stays where another one has a
+/// key within it: the rotation does pass there.
 class KFCurveFilterUnroll : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterUnroll, KFCurveFilter)
 public:

@@ -92,7 +92,7 @@ KFCurveNode::~KFCurveNode() {
     if (mParent)
         mParent->RemoveChild(mParent->mChildren.Find(this));
     while (mExtras && mExtras->Listers.GetCount() > 0) {
-        KFCurveNode* lister = mExtras->Listers[0];
+        KFCurveNode* lister = mExtras->Listers[mExtras->Listers.GetCount() - 1];
         lister->RemoveChild(lister->mChildren.Find(this));
     }
     if (mExtras)
@@ -215,7 +215,7 @@ bool KFCurveNode::InsertChild(int index, KFCurveNode* child) {
         return false;
     TellOfReplacedPart(0, GetValuesIdOf(child));
     if (isLister)
-        child->mExtras->Listers.InsertAt(0, this);
+        child->mExtras->Listers.InsertAt(child->mExtras->Listers.GetCount(), this);
     const bool isLast = index == GetCount();
     if (!isLast && mExtras)
         mExtras->Names.reset();

@@ -108,8 +108,8 @@ public:
     virtual KFCurveNode* Get(int index) const { return mChildren[index]; }
     virtual bool IsChild(const KFCurveNode* node, bool recursive = false) const;
 
-    /// An index, or -1. Names are compared without regard to case. Of many children, this costs no more than of
-    /// few.
+    /// An index, or -1. Names are compared without regard to case. Of many children, this costs no more than
+    /// of few.
     virtual int Find(const char* name) const;
     virtual int Find(const KFCurveNode* node) const;
     virtual KFCurveNode* Find(const KDataType* type) const;
@@ -463,7 +463,8 @@ public:
     // Storage in an OZA file.
 
     /// Writes the tree with its layers as one field. With shortNames, the local transforms are called "T",
-    /// "R" and "S"; the other options are those of KFCurve. Without keys, there are no layers either.
+    /// "R" and "S"; the other options are those of KFCurve. Without keys, there are no layers either. False
+    /// once the file has an error, such as more layers than blocks can nest.
     bool OzaStore(KOza* oza, bool defaultOnly = false, bool shortNames = false, bool noUserName = false,
                   const char* fieldName = "Channel", bool color = false, bool versionFive = false);
 
@@ -598,16 +599,16 @@ private:
     void EndChannelSearch();
     void ShareWithObjectLayer(const KFCurveNode& parent, const char* name);
 
-    /// Visits the chosen curves in the order of their values. Layers follow the curve of their node.
+    /// Visits the chosen curves in the order of their values, one layer after the other.
     template <typename Visit>
     void VisitCurves(const bool* channels, bool withLayers, const Visit& visit) const {
-        if (mCurve && (!channels || channels[0]))
-            visit(*mCurve);
-        if (withLayers && mNextLayer)
-            mNextLayer->VisitCurves(channels, true, visit);
-        for (int i = 0; i < GetCount(); ++i)
-            if (!channels || channels[i])
-                mChildren[i]->VisitCurves(channels ? channels + i : nullptr, withLayers, visit);
+        for (const KFCurveNode* layer = this; layer; layer = withLayers ? layer->mNextLayer : nullptr) {
+            if (layer->mCurve && (!channels || channels[0]))
+                visit(*layer->mCurve);
+            for (int i = 0; i < layer->GetCount(); ++i)
+                if (!channels || channels[i])
+                    layer->mChildren[i]->VisitCurves(channels ? channels + i : nullptr, withLayers, visit);
+        }
     }
 
     /// The same for changes, each of which may end in a callback that destroys nodes. False once this one is
@@ -620,6 +621,16 @@ private:
             if (!channels || channels[i])
                 mChildren[i]->ChangeCurves(channels ? channels + i : nullptr, change);
         return watch.IsAlive();
+    }
+
+    /// Changes this node and, when asked for, all later layers. A callback may destroy any of them.
+    template <typename Change> void ChangeLayers(bool withLayers, const Change& change) {
+        for (KFCurveNode* layer = this; layer;) {
+            KFCurveNode* next = withLayers ? layer->mNextLayer : nullptr;
+            KFCurveWatch watch(next);
+            change(*layer);
+            layer = watch.IsAlive() ? next : nullptr;
+        }
     }
 
     double EvaluateFirstValue(KTime time, bool candidate);
@@ -652,6 +663,7 @@ private:
     /// ComputeCandidateForLayer for a total as the node keeps it, where rotations are angles.
     void SolveLayer(double* values, const double* total, KTime time, int layerId, int* keyIndexHint);
     void FitToLayer(double* values, KTime time, int layerId, bool keyNeutral);
+    void SaveCandidates(KFCurveNodeCandidateState& state) const;
     void RestoreCandidates(const KFCurveNodeCandidateState& state);
 
     void ReplaceAngles(KFCurveNode* source, KTime start, KTime stop, bool exactSpan, bool fillEmpty,

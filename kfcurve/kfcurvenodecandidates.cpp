@@ -371,7 +371,11 @@ KFCurveNodeCandidateState::~KFCurveNodeCandidateState() { Clear(); }
 void KFCurveNodeCandidateState::Clear() {
     for (KFCurveNodeCandidateState*& subState : mSubStates)
         delete std::exchange(subState, nullptr);
-    delete std::exchange(mLayerState, nullptr);
+    // Chains of layers may be longer than the stack is deep.
+    while (KFCurveNodeCandidateState* layerState = mLayerState) {
+        mLayerState = std::exchange(layerState->mLayerState, nullptr);
+        delete layerState;
+    }
 }
 
 void KFCurveNodeCandidateState::Dump(int depth) const {
@@ -396,6 +400,17 @@ void KFCurveNodeCandidateState::Dump(int depth) const {
 
 void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const {
     state.Clear();
+    SaveCandidates(state);
+    KFCurveNodeCandidateState* saved = &state;
+    for (const KFCurveNode* layer = mNextLayer; layer && saved; layer = layer->mNextLayer) {
+        saved = saved->mLayerState = new KFCurveNodeCandidateState;
+        if (saved)
+            layer->SaveCandidates(*saved);
+    }
+}
+
+/// Without those of later layers.
+void KFCurveNode::SaveCandidates(KFCurveNodeCandidateState& state) const {
     state.mLayerID = mLayerId;
     state.mSpecificCandidateMethod = GetCandidate().LayerState;
     state.mTotalCandidateMethod = GetCandidate().State;
@@ -407,16 +422,11 @@ void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const {
     }
 
     // Further children have no candidate that this node could share with them, and keep theirs.
-    const auto save = [](const KFCurveNode* node) {
-        auto* saved = new KFCurveNodeCandidateState;
-        if (saved)
-            node->GetCandidateState(*saved);
-        return saved;
-    };
-    for (int i = 0; i < std::min(GetCount(), kMaxLayeredValues); ++i)
-        state.mSubStates[i] = save(mChildren[i]);
-    if (mNextLayer)
-        state.mLayerState = save(mNextLayer);
+    for (int i = 0; i < std::min(GetCount(), kMaxLayeredValues); ++i) {
+        state.mSubStates[i] = new KFCurveNodeCandidateState;
+        if (state.mSubStates[i])
+            mChildren[i]->GetCandidateState(*state.mSubStates[i]);
+    }
 }
 
 void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool removeNewLayers) {

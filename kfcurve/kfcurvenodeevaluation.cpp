@@ -261,15 +261,14 @@ void KFCurveNode::GetNeutralValues(double* values, int layerId) {
 }
 
 void KFCurveNode::SetUseQuaternion(bool useQuaternion) {
-    SetFlag(eUseQuaternion, useQuaternion);
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer)
+        layer->SetFlag(eUseQuaternion, useQuaternion);
     TellOfChangedValues();
-    KFCurveWatch watch(this);
-    if (mNextLayer)
-        mNextLayer->SetUseQuaternion(useQuaternion);
-    if (!watch.IsAlive())
-        return;
     ObjectLayerGet()->CandidateClear(0, true);
-    ObjectLayerGet()->CallbackAddEvent(kNodeLayersChanged);
+
+    // The object layer tells of each layer.
+    ChangeLayers(true,
+                 [](KFCurveNode& layer) { layer.ObjectLayerGet()->CallbackAddEvent(kNodeLayersChanged); });
 }
 
 void KFCurveNode::SetRotationOrder(int order) {

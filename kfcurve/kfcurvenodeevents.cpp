@@ -97,19 +97,18 @@ void KFCurveNode::AddUserLocks(int count) {
 }
 
 void KFCurveNode::SetVisibility(bool visible, bool recursive, bool layers, int childIndex) {
-    KFCurveWatch watch(this);
-    if (layers && mNextLayer)
-        mNextLayer->SetVisibility(visible, recursive, true, childIndex);
-
-    if (watch.IsAlive() && childIndex == -1) {
-        SetFlag(eVisible, visible);
-        for (int i = 0; recursive && watch.IsAlive() && i < GetCount(); ++i)
-            mChildren[i]->SetVisibility(visible, true, layers);
-    } else if (KFCurveNode* child = watch.IsAlive() ? Get(childIndex) : nullptr) {
-        child->SetVisibility(visible, recursive, layers);
-    }
-    if (watch.IsAlive())
-        CallbackAddEvent(kNodeVisibilityChanged);
+    ChangeLayers(layers, [=](KFCurveNode& layer) {
+        KFCurveWatch watch(&layer);
+        if (childIndex == -1) {
+            layer.SetFlag(eVisible, visible);
+            for (int i = 0; recursive && watch.IsAlive() && i < layer.GetCount(); ++i)
+                layer.mChildren[i]->SetVisibility(visible, true, layers);
+        } else if (KFCurveNode* child = layer.Get(childIndex)) {
+            child->SetVisibility(visible, recursive, layers);
+        }
+        if (watch.IsAlive())
+            layer.CallbackAddEvent(kNodeVisibilityChanged);
+    });
 }
 
 } // namespace ozaplugins_200602_KFCurve

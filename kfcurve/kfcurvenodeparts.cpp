@@ -3,7 +3,7 @@
 #include "kbaselib/kalloc.h"
 
 #include <algorithm>
-#include <bit>
+#include <cstddef>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -52,41 +52,57 @@ KFCurveText::~KFCurveText() {
 
 // Lists.
 
-KFCurveNodeList::~KFCurveNodeList() { ozaplugins_200602::OzaSdkFree(mNodes); }
+KFCurveNodeList::~KFCurveNodeList() { ozaplugins_200602::OzaSdkFree(mBlock); }
 
 int KFCurveNodeList::Find(const KFCurveNode* node) const {
     // Nodes mostly go in the order in which they came, or in the opposite one.
-    int first = 0, last = mCount - 1;
-    while (first <= last && mNodes[first] != node && mNodes[last] != node) {
-        ++first;
-        --last;
+    KFCurveNode** const nodes = begin();
+    for (int first = 0, last = mCount - 1; first <= last; ++first, --last) {
+        if (nodes[first] == node)
+            return first;
+        if (nodes[last] == node)
+            return last;
     }
-    if (first > last)
-        return -1;
-    return mNodes[first] == node ? first
-                                 : static_cast<int>(std::find(mNodes + first, mNodes + last, node) - mNodes);
+    return -1;
 }
 
 bool KFCurveNodeList::MakeRoom() {
-    // The room is used up whenever the count is a power of two.
-    if (mCount != 0 && !std::has_single_bit(static_cast<unsigned>(mCount)))
+    if (mBlock && mBlock->First + mCount < mBlock->Room)
         return true;
-    const std::size_t room = std::max(2 * static_cast<std::size_t>(mCount), std::size_t(1));
-    void* nodes = ozaplugins_200602::OzaSdkReallocSmall(mNodes, room * sizeof(KFCurveNode*));
-    if (!nodes)
+    if (mBlock && mBlock->First > 0) {
+        std::copy(begin(), end(), mBlock->Nodes);
+        mBlock->First = 0;
+        // Nodes that went first may have left enough room.
+        if (mCount <= mBlock->Room / 2)
+            return true;
+    }
+
+    const int room = std::max(2 * mCount, 1);
+    void* block =
+        ozaplugins_200602::OzaSdkReallocSmall(mBlock, offsetof(Block, Nodes) + room * sizeof(KFCurveNode*));
+    if (!block)
         return false;
-    mNodes = static_cast<KFCurveNode**>(nodes);
+    const bool isNew = !mBlock;
+    mBlock = static_cast<Block*>(block);
+    mBlock->Room = room;
+    if (isNew)
+        mBlock->First = 0;
     return true;
 }
 
 void KFCurveNodeList::InsertAt(int index, KFCurveNode* node) {
-    std::copy_backward(mNodes + index, mNodes + mCount, mNodes + mCount + 1);
-    mNodes[index] = node;
+    std::copy_backward(begin() + index, end(), end() + 1);
+    begin()[index] = node;
     ++mCount;
 }
 
 void KFCurveNodeList::RemoveAt(int index) {
-    std::copy(mNodes + index + 1, mNodes + mCount, mNodes + index);
+    if (index < mCount / 2) {
+        std::copy_backward(begin(), begin() + index, begin() + index + 1);
+        ++mBlock->First;
+    } else {
+        std::copy(begin() + index + 1, end(), begin() + index);
+    }
     --mCount;
 }
 

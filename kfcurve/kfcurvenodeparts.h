@@ -70,7 +70,7 @@ private:
     Target* mTarget = nullptr;
 };
 
-/// A list of nodes, which it does not own.
+/// A list of nodes, which it does not own. Adding behind the last and removing at either end are cheap.
 class KFCurveNodeList {
 public:
     KFCurveNodeList() = default;
@@ -81,12 +81,12 @@ public:
     int GetCount() const { return mCount; }
     /// Null for an index outside the list.
     KFCurveNode* operator[](int index) const {
-        return index >= 0 && index < mCount ? mNodes[index] : nullptr;
+        return index >= 0 && index < mCount ? begin()[index] : nullptr;
     }
-    KFCurveNode** begin() const { return mNodes; }
-    KFCurveNode** end() const { return mNodes + mCount; }
+    KFCurveNode** begin() const { return mBlock ? mBlock->Nodes + mBlock->First : nullptr; }
+    KFCurveNode** end() const { return begin() + mCount; }
 
-    /// The first index of a node, or -1. Nodes near either end are found at once.
+    /// The index of a node, or -1. Nodes near either end are found at once.
     int Find(const KFCurveNode* node) const;
 
     /// Comes before each insertion; false when no memory is left for it.
@@ -95,7 +95,12 @@ public:
     void RemoveAt(int index);
 
 private:
-    KFCurveNode** mNodes = nullptr; ///< has room for the next power of two
+    struct Block {
+        int First; ///< where the list begins
+        int Room;
+        KFCurveNode* Nodes[1]; ///< as many as there is room for
+    };
+    Block* mBlock = nullptr;
     int mCount = 0;
 };
 

@@ -36,6 +36,9 @@ bool KFCurve_FindNickNumberFromTW(int& nickNumber, KFCurveNode* timeWarp) {
 
 bool KFCurveNode::OzaStore(KOza* oza, bool defaultOnly, bool shortNames, bool noUserName,
                            const char* fieldName, bool color, bool versionFive) {
+    // A chain of layers may be deeper than a file can hold.
+    if (oza->GetLastErrorID() != ozaplugins_200602::kOzaErrorNone)
+        return false;
     const char* shortName = shortNames ? GetShortName() : nullptr;
     oza->FieldWriteBegin(fieldName);
     oza->FieldWriteC(shortName ? shortName : GetName());
@@ -62,7 +65,7 @@ bool KFCurveNode::OzaStore(KOza* oza, bool defaultOnly, bool shortNames, bool no
 
     oza->FieldWriteBlockEnd();
     oza->FieldWriteEnd();
-    return true;
+    return oza->GetLastErrorID() == ozaplugins_200602::kOzaErrorNone;
 }
 
 // Reading.

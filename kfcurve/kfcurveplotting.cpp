@@ -158,15 +158,15 @@ void Sample(KFCurveNode& dense, KFCurveNode* sparse, PlottedValue& value, Sample
 }
 
 /// Gives a value a last key at the stop when it still changes behind its last source key: the next one may
-/// lie behind the stop, and in layers an angle depends on the keys of the others too. A plot that replaces a
-/// span always ends with one.
+/// lie behind the stop, and in layers an angle depends on the keys of the others too. Half the tolerance is
+/// for what the dense plot's keys do not show. A plot that replaces a span always ends with one.
 void ContinueToStop(KFCurve& sparse, const KFCurve& dense, KTime stop, double tolerance, bool replacesSpan) {
     const int last = sparse.KeyGetCount() - 1;
     const KTime lastTime = sparse.KeyGetTime(last);
     const double lastValue = sparse.KeyGetValue(last);
     bool changes = replacesSpan;
     for (int i = dense.KeyFindAtOrAfter(lastTime); !changes && i < dense.KeyGetCount(); ++i)
-        changes = std::abs(dense.KeyGetValue(i) - lastValue) > tolerance;
+        changes = std::abs(dense.KeyGetValue(i) - lastValue) > 0.5 * tolerance;
     if (changes && lastTime < stop)
         sparse.KeyAppendFast(stop, dense.Evaluate(stop));
 }
@@ -186,9 +186,37 @@ struct ExactSample {
     }
 };
 
-/// At the keys of both plots, and between those of the dense one.
+/// The middles of the spans beside samples where a value bends so much that it may leave a part of the
+/// tolerance between them.
+KSdkVector<KTime> GetTimesInBends(const KSdkVector<ExactSample>& samples, int valueCount, double tolerance) {
+    constexpr KTime shortestSpan(KTime::kTicksPerSecond / 1000);
+    KSdkVector<KTime> times;
+    const auto divide = [&](const ExactSample& from, const ExactSample& to) {
+        const KTime middle = from.Time + (to.Time - from.Time) / KTime(2);
+        if (to.Time - from.Time > shortestSpan && (times.empty() || times.back() < middle))
+            times.push_back(middle);
+    };
+    for (std::size_t i = 1; i + 1 < samples.size(); ++i) {
+        const ExactSample &before = samples[i - 1], &sample = samples[i], &after = samples[i + 1];
+        const double part =
+            GetSecondsBetween(before.Time, sample.Time) / GetSecondsBetween(before.Time, after.Time);
+        // Where it bends sharply, a value may be as far from the chords of these spans as from that of both.
+        bool bends = false;
+        for (int value = 0; value < valueCount; ++value) {
+            const double chord = (1.0 - part) * before.Values[value] + part * after.Values[value];
+            bends |= std::abs(sample.Values[value] - chord) > 0.1 * tolerance;
+        }
+        if (bends) {
+            divide(before, sample);
+            divide(sample, after);
+        }
+    }
+    return times;
+}
+
+/// At the keys of both plots, and between those of the dense one; closer where values bend.
 KSdkVector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& sparse, KFCurveNode& dense,
-                                        KTime stop) {
+                                        KTime stop, double tolerance) {
     constexpr int partsPerKey = 4;
     KSdkVector<KTime> times = {stop};
     const KFCurve& keys = *GetValueCurve(dense, 0);
@@ -205,8 +233,14 @@ KSdkVector<ExactSample> GetExactSamples(PlottedValue& value, KFCurveNode& sparse
     times.erase(std::unique(times.begin(), times.end()), times.end());
 
     KSdkVector<ExactSample> samples;
-    for (const KTime time : times)
-        samples.emplace_back(value, dense, time);
+    do {
+        const auto formerCount = static_cast<std::ptrdiff_t>(samples.size());
+        for (const KTime time : times)
+            samples.emplace_back(value, dense, time);
+        std::inplace_merge(samples.begin(), samples.begin() + formerCount, samples.end(),
+                           [](const ExactSample& a, const ExactSample& b) { return a.Time < b.Time; });
+        times = GetTimesInBends(samples, GetPlottedValueCount(sparse), tolerance);
+    } while (!times.empty() && samples.size() < kMaxSampleCount);
     return samples;
 }
 
@@ -217,18 +251,22 @@ public:
         : mCurve(curve), mSamples(samples), mValue(value), mTolerance(tolerance) {}
 
     void Run() {
+        MakeKeysExact();
         bool isFitting = true;
         std::size_t next = 0;
         for (int key = 0; key < mCurve.KeyGetCount() - 1; ++key) {
-            // The samples from one key to the next.
+            // The samples from one key to the next. Those a few ticks apart would tell no slope.
+            constexpr KTime shortestStep(KTime::kTicksPerSecond / 10000);
+            const KTime end = mCurve.KeyGetTime(key + 1);
             mPoints.clear();
-            for (; mSamples[next].Time < mCurve.KeyGetTime(key + 1); ++next)
-                mPoints.push_back({mSamples[next].Time, mSamples[next].Values[mValue]});
+            for (; mSamples[next].Time < end; ++next)
+                if (const KTime time = mSamples[next].Time;
+                    mPoints.empty() ||
+                    (time - mPoints.back().Time >= shortestStep && end - time >= shortestStep))
+                    mPoints.push_back({time, mSamples[next].Values[mValue]});
             mPoints.push_back({mSamples[next].Time, mSamples[next].Values[mValue]});
 
-            const bool follows = std::ranges::all_of(mPoints, [&](const Point& point) {
-                return IsNear(mCurve.Evaluate(point.Time, &mHint), point);
-            });
+            const bool follows = FollowsPoints();
             isFitting &= follows;
             if (follows)
                 AddSegment(mPoints[0], mCurve.KeyGetRightDerivative(key),
@@ -251,6 +289,34 @@ private:
         double LeavingSlope;
         double ArrivingSlope;
     };
+
+    /// Keys that were added have values of the dense plot, which is exact on its own keys only. A segment
+    /// that is kept needs the ends with which it was looked at.
+    void MakeKeysExact() {
+        std::size_t sample = 0;
+        for (int key = 0; key < mCurve.KeyGetCount(); ++key) {
+            while (mSamples[sample].Time < mCurve.KeyGetTime(key))
+                ++sample;
+            mCurve.KeySetValue(key, static_cast<float>(mSamples[sample].Values[mValue]));
+        }
+    }
+
+    /// Whether the curve goes along all points from one key to the next. Slopes that belong to something else
+    /// show between the points.
+    bool FollowsPoints() {
+        constexpr int partsPerStep = 4;
+        for (std::size_t i = 0; i + 1 < mPoints.size(); ++i) {
+            const Point &from = mPoints[i], &to = mPoints[i + 1];
+            const KTime step = (to.Time - from.Time) / KTime(partsPerStep);
+            for (int part = 0; part < partsPerStep; ++part) {
+                const KTime time = from.Time + step * part;
+                const double value = from.Value + (to.Value - from.Value) * part / partsPerStep;
+                if (!IsNear(mCurve.Evaluate(time, &mHint), {time, value}))
+                    return false;
+            }
+        }
+        return true;
+    }
 
     /// Between the samples, the curve may be a little further away.
     bool IsNear(double value, const Point& point) const {
@@ -319,7 +385,8 @@ void FollowDensePlot(KFCurveNode& sparse, KFCurveNode& dense, PlottedValue& valu
 
     // These looked at some places only.
     if (options.increaseFidelity) {
-        const KSdkVector<ExactSample> samples = GetExactSamples(value, sparse, dense, stop);
+        const KSdkVector<ExactSample> samples =
+            GetExactSamples(value, sparse, dense, stop, options.fidelityTolerance);
         for (int i = 0; i < GetPlottedValueCount(sparse); ++i)
             CurveFit(*GetValueCurve(sparse, i), samples, i, options.fidelityTolerance).Run();
     }

@@ -306,6 +306,17 @@ TEST(KFCurveNodeLayers, ChainsMayBeLongerThanTheStackIsDeep) {
     last->SetLayerType(1, nullptr);
     EXPECT_NE(node->GetValuesUpdateId(), id);
     node->CandidateClear(0, true);
+
+    node->SetUseQuaternion(true);
+    node->SetVisibility(true, true, true);
+    EXPECT_TRUE(last->GetUseQuaternion() && last->GetVisibility());
+    last->CreateFCurve();
+    AddKeys(*last->FCurveGet(), {{3, 1}});
+    EXPECT_EQ(node->GetFirstKeyTime(nullptr, true), Seconds(3));
+    KFCurveNodeCandidateState state;
+    node->GetCandidateState(state);
+    node->SetCandidateState(state, true);
+    EXPECT_EQ(node->KeyGetCount(true), 1);
 }
 
 TEST(KFCurveNodeLayers, NodeWithoutLayersServesEveryId) {

@@ -60,6 +60,20 @@ constexpr char kRotationWithLayer[] = R"(
 
 } // namespace
 
+TEST_F(KFCurveNodeStorage, TellsOfMoreLayersThanAFileHolds) {
+    KFCurveNode node("node", "node", nullptr, 0, 0);
+    KFCurveNode* last = &node;
+    for (int i = 1; i < 100000; ++i) {
+        auto* layer = new KFCurveNode("node", "node", nullptr, 0, i);
+        last->LayerSet(layer, true);
+        last = layer;
+    }
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("node").c_str(), true));
+    EXPECT_FALSE(node.OzaStore(&file));
+    EXPECT_FALSE(file.ProjectClose());
+}
+
 TEST_F(KFCurveNodeStorage, KeepsTheWholeTree) {
     KFCurveNode root("root", "root", nullptr, 0, 0);
     KFCurveNode* rotation = CreateNode("Lcl Rotation", KDataTypeLclRotation::DataType, {1, 2, 3});

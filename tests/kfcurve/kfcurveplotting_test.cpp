@@ -344,7 +344,7 @@ TEST_F(Plotting, InterpolationsAreComparedThroughLayersWhenAsked) {
 }
 
 TEST(SmartPlots, StayWithinTheToleranceBetweenTheirKeys) {
-    std::mt19937 random(5);
+    std::mt19937 random(6);
     const auto get = [&random](int limit) { return static_cast<int>(random() % limit); };
     constexpr unsigned interpolations[] = {kCurveCubic, kCurveLinear, kCurveConstant};
     for (int trial = 0; trial < 60; ++trial) {
