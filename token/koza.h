@@ -90,6 +90,9 @@ public:
     /// the project. created tells whether this call wrote the file.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder = "",
                                        bool* created = nullptr);
+    /// A path for a file that is made of an embedded one: in the folder, or in a numbered one inside when an
+    /// embedded file has the name. None that is read later takes it.
+    KString ReserveEmbeddedName(const KString& folder, const KString& name);
 
     // Projects. Opening or creating one closes the one before.
 

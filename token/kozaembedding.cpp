@@ -192,6 +192,12 @@ KString KOza::GetUnusedEmbeddedName(const KString& folder, const KString& name) 
     return start + free + "/" + name;
 }
 
+KString KOza::ReserveEmbeddedName(const KString& folder, const KString& name) {
+    const KString path = GetUnusedEmbeddedName(folder, name);
+    FindOrAdd(mEmbeddedNamesInAnyCase, path);
+    return path;
+}
+
 /// Notes where the content of a source lies, for the fields that only name it.
 void KOza::SetEmbeddedPlace(const KString& fileName, const KString& path) {
     FindOrAdd(mEmbeddedNamesInAnyCase, path);

@@ -1,6 +1,7 @@
 #include "ozafilesdk/constraints/kozacharacter.h"
 #include "ozafilesdk/oza/kozacharacterblocks.h"
 #include "ozafilesdk/oza/kozaconstraintblocks.h"
+#include "ozafilesdk/oza/kozaconstraintfields.h"
 
 #include <cstring>
 
@@ -10,29 +11,20 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-constexpr const char* kRotationOffset = ".Offset R";
-constexpr const char* kTranslationOffset = ".Offset T";
-
-/// The offsets that stand apart are those of the first source.
+/// The offsets that stand apart take the place of those among the properties.
 void ReadParentOffset(KOza& file, KOzaConstraint& constraint) {
-    const KOza::ReadField version{file, "Version"};
+    const KOzaStoredOffsets offsets(constraint);
+    if (file.FieldReadI("Version", 0) != 101 || !offsets.Rotation)
+        return;
     const KOza::ReadField offset{file, "Offset"};
-    if (!version || !offset || file.FieldReadGetCount() < 6)
+    if (!offset || file.FieldReadGetCount() < 6)
         return;
     double values[6];
     file.FieldReadDn(values, 6);
-    for (int i = 0; i < constraint.GetPropertyCount(); ++i) {
-        const KString name = constraint.GetProperty(i)->GetName();
-        const char* found = std::strstr(name, kRotationOffset);
-        if (!found)
-            continue;
-        constraint.GetProperty(i)->SetDefaultValue(values[0], values[1], values[2]);
-        const KString stem = name.Left(static_cast<int>(found - name.ToChars()));
-        if (KOzaUserProperty* translation = constraint.FindPropertyByName(stem + kTranslationOffset))
-            translation->SetDefaultValue(values[3], values[4], values[5]);
-        constraint.UpdateDefaultTakeFromProperties();
-        return;
-    }
+    offsets.Rotation->SetDefaultValue(values[0], values[1], values[2]);
+    if (offsets.Translation)
+        offsets.Translation->SetDefaultValue(values[3], values[4], values[5]);
+    constraint.UpdateDefaultTakeFromProperties();
 }
 
 EOzaConstraintType FindConstraintType(const char* kind) {

@@ -1,7 +1,7 @@
 #include "ozafilesdk/constraints/kozacharacter.h"
-#include "ozafilesdk/constraints/kozaconstraintparent.h"
 #include "ozafilesdk/oza/kozacharacterblocks.h"
 #include "ozafilesdk/oza/kozaconstraintblocks.h"
+#include "ozafilesdk/oza/kozaconstraintfields.h"
 
 namespace ozaplugins_200602 {
 
@@ -9,17 +9,18 @@ namespace {
 
 using Options = KStreamOptionsOza;
 
-/// The first source's offsets stand apart from the other properties, too.
-void WriteParentOffset(KOza& file, KOzaConstraintParent& constraint) {
-    KOzaObject* source = constraint.GetConstraintSource(0);
-    if (!source)
+/// Some offsets stand apart from the other properties, too.
+void WriteParentOffset(KOza& file, KOzaConstraint& constraint) {
+    if (!constraint.GetConstraintSource(0))
         return;
-    const KOzaVector4 rotation = constraint.GetRotationOffset(source);
-    const KOzaVector4 translation = constraint.GetTranslationOffset(source);
-    const double offset[] = {
-        rotation[0], rotation[1], rotation[2], translation[0], translation[1], translation[2], 0, 0, 0};
+    const KOzaStoredOffsets offsets(constraint);
+    double values[9] = {};
+    if (offsets.Rotation)
+        offsets.Rotation->GetDefaultValue(values[0], values[1], values[2]);
+    if (offsets.Translation)
+        offsets.Translation->GetDefaultValue(values[3], values[4], values[5]);
     file.FieldWriteI("Version", 101);
-    file.FieldWriteDn("Offset", offset, 9);
+    file.FieldWriteDn("Offset", values, 9);
 }
 
 void WriteConstraint(KOzaWriteContext& context, KOzaConstraint& constraint) {
@@ -34,7 +35,7 @@ void WriteConstraint(KOzaWriteContext& context, KOzaConstraint& constraint) {
     if (constraint.GetConstraintType() == eConstraintCharacter)
         WriteKOzaCharacter(context, static_cast<KOzaCharacter&>(constraint));
     else if (constraint.GetConstraintType() == eConstraintParent)
-        WriteParentOffset(file, static_cast<KOzaConstraintParent&>(constraint));
+        WriteParentOffset(file, constraint);
 }
 
 /// Before version 6 there are only characters, and their blocks hold what they are.

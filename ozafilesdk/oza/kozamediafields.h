@@ -1,5 +1,7 @@
 #pragma once
 
+#include "kbaselib/kfile.h"
+#include "kbaselib/kpath.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/oza/kozatexttable.h"
@@ -49,5 +51,14 @@ inline constexpr MaterialColor kMaterialColors[] = {
     {"Specular", &KOzaMaterial::GetSpecular, &KOzaMaterial::SetSpecular},
     {"Emissive", &KOzaMaterial::GetEmissive, &KOzaMaterial::SetEmissive},
 };
+
+/// The name with the extension of TIFF files, and a number when a file has that already.
+inline KString FindFreeTifName(const char* name) {
+    using namespace ozaplugins_200602_KBaselib;
+    KString free = ChangeFileExtension(name, ".tif");
+    for (int i = 1; FileExist(free); ++i)
+        free = ChangeFileExtension(name, "") + "_" + i + ".tif";
+    return free;
+}
 
 } // namespace ozaplugins_200602

@@ -11,6 +11,7 @@
 #include "ozafilesdk/oza/kozamediablocks.h"
 #include "ozafilesdk/oza/kozamediafields.h"
 #include "ozafilesdk/oza/kozatakeblocks.h"
+#include "token/ktemporaryfilemanager.h"
 
 #include <cstring>
 #include <functional>
@@ -57,7 +58,10 @@ void ReadPlacement(KOza& file, KOzaTexture& texture) {
     }
 }
 
-void ReadTextureBeforeVersion6(KOza& file, KOzaTexture& texture) {
+void ReadTextureBeforeVersion6(KOzaReadContext& context, KOzaTexture& texture) {
+    KOza& file = context.File;
+    if (file.FieldGetInstanceCount("Animated") > 0)
+        context.AnimatedTextures.insert(&texture);
     texture.SetMediaName(KString(file.FieldReadC("Media", "")));
     double values[3];
     const double none[] = {0, 0, 0};
@@ -96,17 +100,9 @@ KString FindFile(KOza& file, const KString& name, const KString& relativeName) {
     return FileExist(relativePath) || path.IsEmpty() ? relativePath : path;
 }
 
-/// A name with this extension that no file has.
-KString FindFreeName(const KString& name, const char* extension) {
-    KString free = ChangeFileExtension(name, extension);
-    for (int i = 1; FileExist(free); ++i)
-        free = ChangeFileExtension(ChangeFileExtension(name, "") + "_" + i, extension);
-    return free;
-}
-
 /// Gives an extracted image the format that it had before it was embedded, as far as the application can.
 /// Answers the name of the file that has it.
-KString ConvertBack(KOzaSdkManager& manager, const KString& extracted, const KString& originalName) {
+KString ConvertBack(KOzaReadContext& context, const KString& extracted, const KString& originalName) {
     ImageConverterBuffer buffer;
     if (!ReadFromTif(extracted, buffer, false))
         return extracted;
@@ -116,13 +112,29 @@ KString ConvertBack(KOzaSdkManager& manager, const KString& extracted, const KSt
     // It bears the name of the original, but is a TIFF file.
     KString name = extracted;
     if (!TestFileExtension(name, "tif") && !TestFileExtension(name, "tiff")) {
-        name = FindFreeName(extracted, ".tif");
+        name = FindFreeTifName(extracted);
         if (KFile::Rename(extracted, name) != 0)
             return extracted;
     }
-    for (int i = 0; i < manager.GetKOzaImageConverterCount(); ++i)
-        if (manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, name, buffer))
-            break;
+
+    // Applications put the original beside it, under its own name, which others may have too.
+    const KString originalFile = ExtractFileName(originalName, true);
+    if (!originalFile.IsEmpty() && originalFile != ExtractFileName(extracted, true)) {
+        const KString place = context.File.ReserveEmbeddedName(ExtractDirectory(name), originalFile);
+        const KString moved = ExtractDirectory(place) + "/" + ExtractFileName(name, true);
+        if (moved != name && KFile::Rename(name, moved) == 0)
+            name = moved;
+    }
+    const KOzaSdkManager& manager = context.Manager;
+    for (int i = 0; i < manager.GetKOzaImageConverterCount(); ++i) {
+        KString restored = name;
+        if (!manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, restored,
+                                                       buffer))
+            continue;
+        name = restored;
+        break;
+    }
+    ozaplugins_200602_KOzaObject::GetTempFileManager()->AddFile(name, true);
     return name;
 }
 
@@ -136,7 +148,7 @@ KString ExtractMedia(KOzaReadContext& context, KString name, KString relativeNam
     // Several clips may share one file, and a second read finds it there.
     KString& converted = context.Media.ConvertedNames[name];
     if (converted.IsEmpty())
-        converted = isCreated && !isOriginal ? ConvertBack(context.Manager, name, originalName) : name;
+        converted = isCreated && !isOriginal ? ConvertBack(context, name, originalName) : name;
     return converted;
 }
 
@@ -250,12 +262,13 @@ void ReadKOzaTexture(KOzaReadContext& context, KOzaTexture& texture) {
     if (context.IsBeforeVersion6()) {
         texture.SetName(KString(file.FieldReadC()), true);
         if (const KOza::ReadBlock block{file})
-            ReadTextureBeforeVersion6(file, texture);
+            ReadTextureBeforeVersion6(context, texture);
         return;
     }
     texture.SetName(KString(file.FieldReadC("TextureName", texture.GetName())), true);
-    texture.SetFileName(KString(file.FieldReadC("FileName", "")));
-    texture.SetRelativeFileName(KString(file.FieldReadC("RelativeFilename", "")));
+    const KString relativeName = file.FieldReadC("RelativeFilename", "");
+    texture.SetFileName(FindFile(file, file.FieldReadC("FileName", ""), relativeName));
+    texture.SetRelativeFileName(relativeName);
     texture.SetMediaName(KString(file.FieldReadC("Media", "")));
     ReadAnimatedProperties(context, texture);
     ReadPlacement(file, texture);
@@ -313,7 +326,17 @@ void RemoveDuplicateTextures(KOzaReadContext& context) {
     KOzaEntity& entity = *context.Scene.GetEntity();
     RemoveDuplicates<KOzaTexture, KOzaLayerElementTexture>(
         context, entity.GetTextureCount(), [&](int i) { return entity.GetTexture(i); },
-        [](const KOzaTexture& texture) { return texture.GetComparedName(); },
+        [&](const KOzaTexture& texture) {
+            // Of two textures that look alike at first, one may move, and takes know it by its whole name.
+            if (context.AnimatedTextures.count(&texture) > 0)
+                return KString("animated ") + texture.GetName();
+            // These are no part of the comparison, but are seen.
+            KString key = texture.GetComparedName();
+            for (const int mode :
+                 {int(texture.GetWrapModeU()), int(texture.GetWrapModeV()), int(texture.GetBlendMode())})
+                key = key + "|" + mode;
+            return key + "|" + texture.GetMediaName();
+        },
         [&](KOzaTexture* texture) { context.Manager.DestroyKOzaTexture(texture); });
 }
 

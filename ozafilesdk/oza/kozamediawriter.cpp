@@ -8,7 +8,7 @@
 #include "ozafilesdk/oza/kozamediablocks.h"
 #include "ozafilesdk/oza/kozamediafields.h"
 
-#include <cctype>
+#include <map>
 
 namespace ozaplugins_200602 {
 
@@ -101,24 +101,65 @@ void WriteMaterialBeforeVersion6(KOzaWriteContext& context, const KOzaMaterial& 
 
 // Media files.
 
-/// A media file on its way into the scene file, or beside it. Applications may have it converted before it is
-/// embedded; the converted file lasts as long as this object.
+/// The images that applications have converted before they are embedded. Their files last as long as this
+/// object: the scene file holds the content of each name once, so no two images may have one.
+class ConvertedImages {
+public:
+    explicit ConvertedImages(KOzaSdkManager& manager) : mManager(manager) {}
+    ~ConvertedImages() {
+        for (const auto& [original, converted] : mNames)
+            if (converted != original)
+                KFile::Remove(converted);
+    }
+    ConvertedImages(const ConvertedImages&) = delete;
+    ConvertedImages& operator=(const ConvertedImages&) = delete;
+
+    /// The file to embed for an image: its own, or a converted one.
+    const KString& Get(const KString& original) {
+        const auto [known, isNew] = mNames.try_emplace(original, original);
+        if (isNew)
+            known->second = Convert(original);
+        return known->second;
+    }
+
+private:
+    KString Convert(const KString& original) {
+        ImageConverterBuffer buffer;
+        buffer.SetOriginalFormat(true);
+        buffer.SetOriginalFileName(original);
+        KString name;
+        for (int i = 0; i < mManager.GetKOzaImageConverterCount() && !buffer.mValid; ++i) {
+            name = original;
+            if (mManager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kBeforeEmbedding, name,
+                                                           buffer))
+                break;
+        }
+        // Nothing but a whole image takes the place of the original, and no file is written over.
+        if (!buffer.mValid || !buffer.mAllocated || name == original)
+            return original;
+        name = FindFreeTifName(name);
+        if (WriteToTif(name, true, buffer))
+            return name;
+        KFile::Remove(name);
+        return original;
+    }
+
+    KOzaSdkManager& mManager;
+    /// By the names of the originals.
+    std::map<KString, KString, KOzaExtractedMedia::IsBefore> mNames;
+};
+
+/// A media file on its way into the scene file, or beside it.
 class MediaFile {
 public:
-    MediaFile(KOzaWriteContext& context, const KString& name)
+    MediaFile(KOzaWriteContext& context, ConvertedImages& converted, const KString& name)
         : mFile(context.File), mName(name), mOriginalName(name) {
         mIsEmbedded = context.Options.GetOption(KStreamOptionsOza::kEmbedMedia) && mFile.IsBinary();
         if (mIsEmbedded)
-            Convert(context.Manager);
+            mName = converted.Get(name);
     }
-    ~MediaFile() {
-        if (mIsConverted)
-            KFile::Remove(mName);
-    }
-    MediaFile(const MediaFile&) = delete;
-    MediaFile& operator=(const MediaFile&) = delete;
 
-    bool IsConverted() const { return mIsConverted; }
+    bool IsConverted() const { return mName != mOriginalName; }
     const KString& GetName() const { return mName; }
     KString GetRelativeName() const { return mFile.GetRelativeFilePath(mName); }
 
@@ -126,7 +167,7 @@ public:
         if (!mIsEmbedded)
             return;
         mFile.FieldWriteI("Version", 101);
-        mFile.FieldWriteI("OriginalFormat", !mIsConverted);
+        mFile.FieldWriteI("OriginalFormat", !IsConverted());
         mFile.FieldWriteC("OriginalFilename", mOriginalName);
     }
 
@@ -142,29 +183,10 @@ public:
     }
 
 private:
-    void Convert(KOzaSdkManager& manager) {
-        ImageConverterBuffer buffer;
-        buffer.SetOriginalFormat(true);
-        buffer.SetOriginalFileName(mName);
-        KString name = mName;
-        for (int i = 0; i < manager.GetKOzaImageConverterCount() && !buffer.mValid; ++i)
-            if (manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kBeforeEmbedding, name, buffer))
-                break;
-        if (!buffer.mValid || !buffer.mAllocated)
-            return;
-        // Nothing but a whole image takes the place of the original, and never under its name.
-        if (name != mName && WriteToTif(name, true, buffer)) {
-            mName = name;
-            mIsConverted = true;
-        } else if (name != mName)
-            KFile::Remove(name);
-    }
-
     KOza& mFile;
     KString mName;
     KString mOriginalName;
     bool mIsEmbedded = false;
-    bool mIsConverted = false;
 };
 
 /// The clips of a file before version 6, each image once, and each with a name of its own.
@@ -274,6 +296,7 @@ void WriteKOzaTexture(KOzaWriteContext& context, KOzaTexture& texture) {
 void WriteVideos(KOzaWriteContext& context) {
     KOza& file = context.File;
     KOzaEntity& entity = *context.Scene.GetEntity();
+    ConvertedImages converted(context.Manager);
     for (int i = 0; i < entity.GetVideoCount(); ++i) {
         KOzaVideo& video = *entity.GetVideo(i);
         const KString name = video.GetFileName() ? video.GetFileName() : "";
@@ -283,7 +306,7 @@ void WriteVideos(KOzaWriteContext& context) {
         const KOza::WriteBlock block(file);
         file.FieldWriteC("Type", video.GetTypeName());
 
-        MediaFile media(context, name);
+        MediaFile media(context, converted, name);
         if (media.IsConverted())
             context.ConvertedClips.emplace_back(&video, name);
         video.SetFileName(media.GetName());
@@ -310,12 +333,13 @@ int WriteMedia(KOzaWriteContext& context) {
     KOza& file = context.File;
     const KOza::WriteBlock media(file, "Media");
     const KOza::WriteBlock videos(file, "Video");
+    ConvertedImages converted(context.Manager);
     for (int i = 0; i < clips.GetCount(); ++i) {
         const KOza::WriteField field(file, "Video");
         file.FieldWriteC(clips.GetName(i));
         const KOza::WriteBlock block(file);
         file.FieldWriteC("Type", "Clip");
-        MediaFile clip(context, clips.GetPath(i));
+        MediaFile clip(context, converted, clips.GetPath(i));
         clip.WriteOrigin();
         clip.WriteContent();
     }

@@ -59,6 +59,7 @@ KOzaNativeReader::~KOzaNativeReader() {
 
 bool KOzaNativeReader::FileOpen(const char* fileName) {
     mHeader = KOzaFileHeaderInfo();
+    *mExtractedMedia = {};
     if (!mFile)
         mFile = KOzaObjectCreate();
     if (mFile->ProjectOpen(MakeFullPath(KGetCurrentDirectory(), fileName), false, false, &mHeader))

@@ -7,6 +7,7 @@
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
 
+#include <unordered_set>
 #include <vector>
 
 namespace ozaplugins_200602 {
@@ -14,6 +15,7 @@ namespace ozaplugins_200602 {
 class KOzaCamera;
 class KOzaLink;
 class KOzaObject;
+class KOzaTexture;
 struct KOzaExtractedMedia;
 
 /// What all blocks of one read scene share. The driver makes it for one read.
@@ -58,6 +60,11 @@ struct KOzaReadContext {
     Mentions<KOzaLink> LinkNodes = {};
     Mentions<KOzaLink> LinkAssociateModels = {};
     Mentions<KOzaCamera> CameraBackgrounds = {};
+
+    /// Textures of files before version 6 that takes will animate, by their names.
+    std::unordered_set<const KOzaTexture*, std::hash<const KOzaTexture*>, std::equal_to<>,
+                       KSdkAllocator<const KOzaTexture*>>
+        AnimatedTextures = {};
 };
 
 /// The nodes below a node by their current names, whatever prefix is asked with; of those that bear one name,

@@ -1,0 +1,180 @@
+#include "kbaselib/kfile.h"
+#include "kbaselib/kpath.h"
+#include "ozafilesdk/attributes/kozalight.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/media/kozaimageconverter.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
+
+#include <cstring>
+#include <filesystem>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+/// Makes one pixel of the first four bytes of a file, and a file of one pixel.
+static int ConvertPixel(int step, KString& fileName, ImageConverterBuffer& buffer) {
+    if (step == KOzaImageConverter::kAfterExtracting) {
+        KFile::Remove(fileName);
+        fileName = ExtractDirectory(fileName) + "/" + ExtractFileName(buffer.mOriginalFileName, true);
+        std::ofstream(fileName.ToChars()).write(reinterpret_cast<char*>(buffer.mPixels), 4);
+        return 0;
+    }
+    buffer.Init(1, 1, true, ImageConverterBuffer::kRGB, 4);
+    std::ifstream(fileName.ToChars()).read(reinterpret_cast<char*>(buffer.mPixels), 4);
+    buffer.SetOriginalFormat(false);
+    fileName = ExtractDirectory(ExtractDirectory(fileName)) + "/converted.tif";
+    return 0;
+}
+
+class MediaFiles : public SceneFileTest {
+protected:
+    KOzaTexture* CreateTexture(const char* name, const std::string& fileName) {
+        KOzaTexture* texture = mManager->CreateKOzaTexture(name);
+        texture->SetFileName(fileName.c_str());
+        return texture;
+    }
+
+    /// A scene with one mesh, and a polygon for each texture.
+    KOzaScene& CreateScene(std::initializer_list<KOzaTexture*> textures) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(3);
+        mesh->InitTextureIndices(KOzaLayerElement::eByPolygon);
+        for (KOzaTexture* texture : textures) {
+            mesh->BeginPolygon(-1, mesh->AT(texture), -1);
+            for (int corner = 0; corner < 3; ++corner)
+                mesh->AddPolygon(corner, -1);
+        }
+        CreateNode("Wall", scene->GetRootNode())->SetNodeAttribute(mesh);
+        return *scene;
+    }
+    static KOzaTexture& GetTexture(KOzaScene& scene, int polygon) {
+        const auto* textures = scene.GetRootNode()->GetChild(0)->GetMesh()->GetLayer(0)->GetTextures();
+        return *textures->mDirectArray[textures->GetDirectIndex(polygon)];
+    }
+
+    static std::string ReadFile(const char* name) {
+        std::ifstream file(name);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+};
+
+TEST_F(MediaFiles, MoveWithTheirScene) {
+    struct Case {
+        KOzaExporter::EFileFormat Format;
+        KStreamOptionsOza::EOption Off;
+    };
+    for (const Case& row : {Case{KOzaExporter::eOZABinary, KStreamOptionsOza::kPivots},
+                            Case{KOzaExporter::eOZABinary, KStreamOptionsOza::kVideos},
+                            Case{KOzaExporter::eOZA5ASCII, KStreamOptionsOza::kPivots}}) {
+        const std::string from = mFolder / "from", to = mFolder / "to";
+        std::filesystem::remove_all(to);
+        std::filesystem::create_directories(from + "/maps");
+        mFolder.Write("from/maps/wood.png", "wood");
+        KOzaScene& scene = CreateScene(
+            {CreateTexture("Wood", from + "/maps/wood.png"), CreateTexture("Far", "C:\\maps\\wood.png")});
+
+        mFile = from + "/scene.oza";
+        KOzaExporter* exporter = mManager->CreateKOzaExporter();
+        exporter->Initialize(mFile.c_str());
+        exporter->SetFileFormat(row.Format);
+        KStreamOptions* options = exporter->GetExportOptions();
+        static_cast<KStreamOptionsOza*>(options)->SetOption(row.Off, false);
+        EXPECT_TRUE(exporter->Export(scene, options));
+        exporter->ReleaseExportOptions(options);
+        mManager->DestroyKOzaExporter(exporter);
+
+        std::filesystem::rename(from, to);
+        mFile = to + "/scene.oza";
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Load(*loaded));
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "wood");
+        EXPECT_EQ(KCleanPath(GetTexture(*loaded, 1).GetFileName()), "C:/maps/wood.png");
+    }
+}
+
+/// Neither the converted files nor the restored ones may take each other's place.
+TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
+    KOzaImageConverter* converter = mManager->CreateKOzaImageConverter();
+    for (const char* extension : {"png", "tif"})
+        converter->RegisterConverterFunction(extension, ConvertPixel);
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        for (const char* folder : {"a", "b"}) {
+            std::filesystem::create_directories(mFolder / folder);
+            mFolder.Write(std::string(folder) + "/wood.png", std::string("in ") + folder);
+        }
+        const std::string names[] = {mFolder / "a/wood.png", mFolder / "b/wood.png"};
+        KOzaScene& scene = CreateScene({CreateTexture("Left", names[0]), CreateTexture("Right", names[1])});
+
+        KOzaExporter* exporter = mManager->CreateKOzaExporter();
+        exporter->Initialize(mFile.c_str());
+        exporter->SetFileFormat(format);
+        exporter->SetState(KOzaExporter::eEmbedMedia, true);
+        ASSERT_TRUE(exporter->Export(scene));
+        mManager->DestroyKOzaExporter(exporter);
+        EXPECT_EQ(GetTexture(scene, 1).GetFileName(), names[1]);
+        EXPECT_FALSE(std::filesystem::exists(mFolder / "converted.tif"));
+
+        for (const char* folder : {"a", "b"})
+            std::filesystem::remove_all(mFolder / folder);
+        KOzaImporter* importer = mManager->CreateKOzaImporter();
+        importer->Initialize(mFile.c_str());
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        for (int read = 0; read < 2; ++read) {
+            ASSERT_TRUE(importer->Import(*loaded));
+            EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "in a");
+            EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "in b");
+        }
+        mManager->DestroyKOzaImporter(importer);
+    }
+}
+
+/// Old files hold a copy of each texture for each geometry. What looks different is no copy.
+TEST_F(MediaFiles, OnlyCopiesAreMerged) {
+    KOzaTexture* moving = CreateTexture("Wood1", "/wood.png");
+    KOzaTexture* clamped = CreateTexture("Wood4", "/wood.png");
+    clamped->SetWrapMode(KOzaTexture::eClamp, KOzaTexture::eRepeat);
+    KOzaScene& scene = CreateScene(
+        {moving, CreateTexture("Wood2", "/wood.png"), CreateTexture("Wood3", "/wood.png"), clamped});
+    scene.CreateTake("Walk");
+    moving->SetCurrentTakeNode("Walk");
+    KFCurve* curve = moving->GetCurrentTakeNode()->GetTextureTranslationX();
+    for (const int second : {0, 1})
+        curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kTicksPerSecond)), second);
+
+    KOzaScene& loaded = Reload(scene, KOzaExporter::eOZA5Binary);
+    ASSERT_EQ(loaded.GetEntity()->GetTextureCount(), 3);
+    EXPECT_TRUE(GetTexture(loaded, 0).IsChannelAnimated(nullptr, "Translation", "X"));
+    EXPECT_FALSE(GetTexture(loaded, 1).IsChannelAnimated(nullptr, "Translation", "X"));
+    EXPECT_EQ(&GetTexture(loaded, 1), &GetTexture(loaded, 2));
+    EXPECT_EQ(GetTexture(loaded, 3).GetWrapModeU(), KOzaTexture::eClamp);
+}
+
+TEST_F(MediaFiles, GobosOfOldFilesAreShared) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    const char* images[] = {"/leaves.png", nullptr, "/leaves.png", "/leaves.png"};
+    for (int i = 0; i < 4; ++i) {
+        KOzaLight* light = mManager->CreateKOzaLight();
+        light->SetFileName(images[i]);
+        light->SetGroundProjection(i == 3);
+        CreateNode(("Lamp" + std::to_string(i)).c_str(), scene->GetRootNode())->SetNodeAttribute(light);
+    }
+    KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZA5ASCII);
+    for (int i = 0; i < 4; ++i) {
+        const KOzaLight* light = loaded.GetRootNode()->GetChild(i)->GetLight();
+        EXPECT_STREQ(light->GetFileName(), images[i]);
+        if (images[i]) {
+            EXPECT_EQ(light->GetGroundProjection(), i == 3);
+        }
+    }
+    const std::string content = mFolder.Read(kFileName);
+    EXPECT_NE(content.find("\"gobo-0\""), std::string::npos);
+    EXPECT_NE(content.find("\"gobo-1\""), std::string::npos);
+    EXPECT_EQ(content.find("\"gobo-2\""), std::string::npos);
+}
+
+} // namespace ozaplugins_200602
