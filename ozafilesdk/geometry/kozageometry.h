@@ -117,6 +117,8 @@ private:
     KProperty* FindProperty(const char* name) const;
     KFCurveNode* FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const;
     bool MoveShapeChannel(KOzaTakeNode& takeNode, int index);
+    void ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end);
+    void RevertShapeNames(KOzaTakeNode* takeNode, int first, int end);
     /// Takes all shapes off the list.
     KArrayTemplate<KOzaShape*> ForgetShapes();
 

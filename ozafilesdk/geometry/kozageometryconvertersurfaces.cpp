@@ -267,14 +267,11 @@ KOzaNurb* KOzaGeometryConverter::FlipNurb(const KOzaNurb* nurb, bool swapUV, boo
     if (swapUV)
         flipped->SwapUV();
 
-    const int uCount = nurb->GetUCount();
-    const int vCount = nurb->GetVCount();
     for (int i = 0; swapLinks && i < flipped->GetLinkCount(); ++i) {
         KOzaLink& link = *flipped->GetLink(i);
         for (int j = 0; j < link.GetControlPointIndicesCount(); ++j) {
             int& point = link.GetControlPointIndices()[j];
-            if (point >= 0 && point < uCount * vCount)
-                point = point / uCount + vCount * (point % uCount);
+            point = nurb->GetSwappedPoint(point);
         }
     }
     return flipped;

@@ -33,16 +33,23 @@ KString GetNumberedName(int index) {
     return name;
 }
 
-/// Gives a child of the root another name and the last place. Its curve, and who listens to it, stay.
-void RenameChannel(KFCurveNode& root, const char* name, const char* newName) {
-    KFCurveNode* channel = root.Get(root.Find(name));
-    if (!channel)
-        return;
-    root.Remove(root.Find(channel));
-    channel->SetNameInfo(nullptr);
-    channel->SetName(newName);
-    channel->SetTimeWarpName(newName);
-    root.Add(channel);
+/// Gives children of the root other names and the last places. Their curves, and who listens to them, stay.
+void RenameChannels(KFCurveNode& root, const KArrayTemplate<const char*>& names,
+                    const KArrayTemplate<const char*>& newNames) {
+    // All are found before the first is renamed, since the root then has to learn its names again.
+    KArrayTemplate<KFCurveNode*> channels;
+    for (const char* name : names)
+        channels.Add(root.Get(root.Find(name)));
+    for (int i = 0; i < channels.GetCount(); ++i) {
+        KFCurveNode* channel = channels[i];
+        if (!channel)
+            continue;
+        root.Remove(root.Find(channel));
+        channel->SetNameInfo(nullptr);
+        channel->SetName(newNames[i]);
+        channel->SetTimeWarpName(newNames[i]);
+        root.Add(channel);
+    }
 }
 
 } // namespace
@@ -270,43 +277,65 @@ bool KOzaGeometry::MoveShapeChannel(KOzaTakeNode& takeNode, int index) {
 }
 
 void KOzaGeometry::ConvertShapeNamesToV5Format(KOzaTakeNode* takeNode) {
-    for (int i = 0; GetNode() && i < GetShapeCount(); ++i)
-        ConvertShapeNamesToV5Format(takeNode, i);
+    if (GetNode())
+        ConvertShapeNames(takeNode, 0, GetShapeCount());
 }
 
 void KOzaGeometry::ConvertShapeNamesToV5Format(KOzaTakeNode* takeNode, int index) {
-    if (!takeNode || !mShapeNames.ValidateIndex(index))
-        return;
+    if (mShapeNames.ValidateIndex(index))
+        ConvertShapeNames(takeNode, index, index + 1);
+}
 
-    // The first take tells the names, and the others use them.
-    KString& name = *mShapeNames[index];
-    if (!mTemporaryNames.ValidateIndex(index)) {
-        const bool isMesh = GetAttributeType() == eMesh;
-        // A shape called "Transform", say, has no channel; the one of that name is the node's.
-        KString channel;
-        if (FindShapeChannel(*takeNode, name))
-            channel = isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(index);
-        index =
-            mTemporaryNames.Add(new TemporaryNames{name, isMesh ? name : GetNumberedName(index), channel});
+void KOzaGeometry::ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end) {
+    KArrayTemplate<const char*> channels;
+    KArrayTemplate<const char*> newChannels;
+    for (int i = first; takeNode && i < end; ++i) {
+        // The first take tells the names, and the others use them.
+        KString& name = *mShapeNames[i];
+        int entry = i;
+        if (!mTemporaryNames.ValidateIndex(i)) {
+            const bool isMesh = GetAttributeType() == eMesh;
+            // A shape called "Transform", say, has no channel; the one of that name is the node's.
+            KString channel;
+            if (FindShapeChannel(*takeNode, name))
+                channel = isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(i);
+            entry =
+                mTemporaryNames.Add(new TemporaryNames{name, isMesh ? name : GetNumberedName(i), channel});
+        }
+        const TemporaryNames& names = *mTemporaryNames[entry];
+        name = names.Converted;
+        if (names.Channel.IsEmpty())
+            continue;
+        channels.Add(names.Original);
+        newChannels.Add(names.Channel);
     }
-    const TemporaryNames& names = *mTemporaryNames[index];
-    name = names.Converted;
-    if (!names.Channel.IsEmpty())
-        RenameChannel(*takeNode->GetKFCurveNode(), names.Original, names.Channel);
+    if (takeNode)
+        RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);
 }
 
 void KOzaGeometry::RevertShapeNamesToV6Format(KOzaTakeNode* takeNode) {
-    for (int i = 0; GetNode() && i < GetShapeCount(); ++i)
-        RevertShapeNamesToV6Format(takeNode, i);
+    if (GetNode())
+        RevertShapeNames(takeNode, 0, GetShapeCount());
 }
 
 void KOzaGeometry::RevertShapeNamesToV6Format(KOzaTakeNode* takeNode, int index) {
-    if (!takeNode || !mShapeNames.ValidateIndex(index) || !mTemporaryNames.ValidateIndex(index))
-        return;
-    const TemporaryNames& names = *mTemporaryNames[index];
-    *mShapeNames[index] = names.Original;
-    if (!names.Channel.IsEmpty())
-        RenameChannel(*takeNode->GetKFCurveNode(), names.Channel, names.Original);
+    if (mShapeNames.ValidateIndex(index))
+        RevertShapeNames(takeNode, index, index + 1);
+}
+
+void KOzaGeometry::RevertShapeNames(KOzaTakeNode* takeNode, int first, int end) {
+    KArrayTemplate<const char*> channels;
+    KArrayTemplate<const char*> newChannels;
+    for (int i = first; takeNode && i < end && mTemporaryNames.ValidateIndex(i); ++i) {
+        const TemporaryNames& names = *mTemporaryNames[i];
+        *mShapeNames[i] = names.Original;
+        if (names.Channel.IsEmpty())
+            continue;
+        channels.Add(names.Channel);
+        newChannels.Add(names.Original);
+    }
+    if (takeNode)
+        RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);
 }
 
 // The manager's shapes.

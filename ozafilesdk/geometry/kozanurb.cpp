@@ -98,6 +98,11 @@ void KOzaNurb::SwapUV() {
     TransposeGrid();
 }
 
+int KOzaNurb::GetSwappedPoint(int point) const {
+    const bool isThere = point >= 0 && point < GetControlPointsCount() && GetUCount() > 0;
+    return isThere ? point / GetUCount() + GetVCount() * (point % GetUCount()) : point;
+}
+
 int KOzaNurb::GetSpanCount(const Direction& direction, int count) const {
     if (GetControlPointsCount() == 0)
         return -1;

@@ -52,6 +52,8 @@ public:
 
     /// Exchanges U and V in everything but the links.
     void SwapUV();
+    /// The number that a control point of this surface has after that; others keep theirs.
+    int GetSwappedPoint(int point) const;
 
     // Ask the writer to store KOzaGeometryConverter::FlipNurb in place of the surface.
 

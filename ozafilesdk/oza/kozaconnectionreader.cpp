@@ -1,4 +1,6 @@
 #include "kobject/kobject.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/oza/kozaconnectionblocks.h"
 
 namespace ozaplugins_200602 {
@@ -19,6 +21,12 @@ KPlug* ReadEnd(KOzaReadContext& context, char kind) {
     return plug ? static_cast<KObject*>(plug)->FindPropertyByName(propertyName) : nullptr;
 }
 
+/// A root that came below another node would leave its scene.
+bool IsRootBelowNode(const KOzaReadContext& context, KPlug* source, KPlug* destination) {
+    return GetKOzaObjectOf<KOzaNode>(source) == context.Scene.GetRootNode() &&
+           GetKOzaObjectOf<KOzaNode>(destination);
+}
+
 /// Asks the end with fewer connections.
 bool IsConnected(KPlug& source, KPlug& destination) {
     return source.GetDstCount() < destination.GetSrcCount() ? source.IsConnectedDst(&destination)
@@ -37,7 +45,8 @@ void ReadConnectionSection(KOzaReadContext& context) {
             continue;
         KPlug* source = ReadEnd(context, kind[0]);
         KPlug* destination = ReadEnd(context, kind[1]);
-        if (source && destination && !IsConnected(*source, *destination))
+        if (source && destination && !IsRootBelowNode(context, source, destination) &&
+            !IsConnected(*source, *destination))
             destination->ConnectSrc(source);
     }
 }

@@ -133,8 +133,10 @@ void ReadKOzaGeometryLinks(KOzaReadContext& context, KOzaGeometry& geometry) {
 
 void ReadKOzaPose(KOzaReadContext& context, KOzaPose& pose, bool isBindPose) {
     KOza& file = context.File;
-    // "NbPoseNodes" says how many there should be. What counts is how many come.
-    while (const KOza::ReadField field{file, "PoseNode"}) {
+    for (int remaining = file.FieldReadI("NbPoseNodes", 0); remaining > 0; --remaining) {
+        const KOza::ReadField field{file, "PoseNode"};
+        if (!field)
+            break;
         const KOza::ReadBlock block{file};
         if (!block)
             continue;

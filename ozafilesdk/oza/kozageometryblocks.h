@@ -16,8 +16,9 @@ class KOzaShape;
 
 // Writing.
 
-/// What all geometry has beside its points: media, links, shapes and layers.
-void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry);
+/// What all geometry has beside its points: media, links, shapes and layers. Materials and textures are
+/// counted as they are connected to the node, which a copy made for the file has not got itself.
+void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry, KOzaNode* node);
 void WriteKOzaMesh(KOzaWriteContext& context, KOzaMesh& mesh);
 void WriteKOzaNurb(KOzaWriteContext& context, KOzaNurb& nurb);
 void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch);

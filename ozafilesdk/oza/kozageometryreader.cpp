@@ -1,3 +1,4 @@
+#include "kbaselib/kalloc.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
@@ -7,9 +8,8 @@
 #include "ozafilesdk/oza/kozameshfields.h"
 
 #include <algorithm>
-#include <cstring>
+#include <cstdint>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 namespace ozaplugins_200602 {
@@ -77,30 +77,14 @@ void ReadPolygons(KOza& file, KOzaMesh& mesh) {
 
 // Layer elements since version 6.
 
-/// The elements of one kind, in the order of the file. One that a layer has taken is copied for the next.
-template <typename LayerElement> class ElementList {
-public:
-    void Add(std::unique_ptr<LayerElement> element) { mEntries.push_back({std::move(element), nullptr}); }
-    int GetCount() const { return static_cast<int>(mEntries.size()); }
+template <typename T> using Vector = std::vector<T, KSdkAllocator<T>>;
 
+/// The elements of one kind, in the order of the file, and which of them each layer wants.
+template <typename LayerElement> struct ElementList {
     /// Null for an element that the file only announces.
-    LayerElement* Take(int index) {
-        Entry& entry = mEntries[index];
-        if (entry.Element)
-            return entry.Taken = entry.Element.release();
-        if (!entry.Taken)
-            return nullptr;
-        auto* copy = new LayerElement;
-        *copy = *entry.Taken;
-        return copy;
-    }
-
-private:
-    struct Entry {
-        std::unique_ptr<LayerElement> Element;
-        LayerElement* Taken;
-    };
-    std::vector<Entry> mEntries;
+    Vector<std::unique_ptr<LayerElement>> Elements;
+    /// By the number of the layer; -1 where it wants none.
+    KArrayTemplate<int> Wanted;
 };
 
 class LayerReader {
@@ -136,6 +120,7 @@ public:
                 element.mIndexArray = ReadIntegers(mFile, "UVIndex");
         });
         ReadLayers();
+        std::apply([&](auto&... lists) { (SetElements(lists), ...); }, mLists);
     }
 
 private:
@@ -153,10 +138,13 @@ private:
                 readData(*element);
             }
             // Textures without indices keep their number, but there is nothing to take.
-            if constexpr (std::is_same_v<LayerElement, KOzaLayerElementTexture>)
+            if constexpr (std::is_same_v<LayerElement, KOzaLayerElementTexture>) {
                 if (element->mIndexArray.GetCount() == 0)
                     element.reset();
-            std::get<ElementList<LayerElement>>(mElements).Add(std::move(element));
+                else if (element->mReferenceMode == Element::eDirect)
+                    element->mIndexArray.Clear();
+            }
+            std::get<ElementList<LayerElement>>(mLists).Elements.push_back(std::move(element));
         }
     }
 
@@ -168,45 +156,70 @@ private:
             if (!block || index < 0 || (index > 255 && index > layerCount))
                 continue;
             while (const KOza::ReadField entry{mFile, "LayerElement"}) {
-                KOzaLayer* layer = mGeometry.GetOrCreateLayer(index);
+                if (!mGeometry.GetOrCreateLayer(index))
+                    continue;
                 const KOza::ReadBlock content{mFile};
                 const KString type = content ? mFile.FieldReadC("Type", "") : "";
                 const int number = content ? mFile.FieldReadI("TypedIndex", 0) : 0;
-                std::apply([&](auto&... lists) { (SetElement(*layer, type, number, lists), ...); },
-                           mElements);
+                std::apply([&](auto&... lists) { (Want(index, type, number, lists), ...); }, mLists);
             }
         }
     }
 
+    /// Of two elements of one kind, a layer has the later one.
     template <typename LayerElement>
-    static void SetElement(KOzaLayer& layer, const KString& type, int number,
-                           ElementList<LayerElement>& list) {
+    static void Want(int layer, const KString& type, int number, ElementList<LayerElement>& list) {
         if (type != kElementBlock<LayerElement>)
             return;
-        LayerElement* element = nullptr;
-        if (number >= 0 && number < list.GetCount())
-            element = list.Take(number);
-        else if constexpr (std::is_same_v<LayerElement, KOzaLayerElementMaterial> ||
-                           std::is_same_v<LayerElement, KOzaLayerElementTexture>) {
-            // Older writers leave out what has no indices: everything has the one medium of the node.
-            if (number == 0) {
+        const int count = static_cast<int>(list.Elements.size());
+        const bool isThere = number >= 0 && number < count && list.Elements[number];
+        // Older writers leave out materials and textures without indices, but number them 0.
+        constexpr bool canBeLeftOut = std::is_same_v<LayerElement, KOzaLayerElementMaterial> ||
+                                      std::is_same_v<LayerElement, KOzaLayerElementTexture>;
+        if (!isThere && !(canBeLeftOut && number == 0 && count == 0))
+            return;
+        while (list.Wanted.GetCount() <= layer && list.Wanted.Add(-1) >= 0) {
+        }
+        list.Wanted.SetAt(layer, number);
+    }
+
+    template <typename LayerElement> void SetElements(ElementList<LayerElement>& list) {
+        Vector<LayerElement*> taken(list.Elements.size());
+        for (int layer = 0; layer < list.Wanted.GetCount() && !OzaSdkIsMemoryLow(); ++layer) {
+            const int number = list.Wanted[layer];
+            if (number < 0)
+                continue;
+            LayerElement* element = nullptr;
+            if (list.Elements.empty()) {
+                // Everything has the one medium of the node.
                 element = new LayerElement;
                 element->mMappingMode = Element::eAllSame;
                 element->mReferenceMode = Element::eDirect;
+            } else if (!taken[number])
+                element = taken[number] = list.Elements[number].release();
+            else {
+                const LayerElement& source = *taken[number];
+                mCopiedValues += source.mDirectArray.GetCount() + source.mIndexArray.GetCount();
+                if (mCopiedValues > kMostCopiedValues)
+                    continue;
+                element = new LayerElement;
+                *element = source;
             }
+            delete mGeometry.GetLayer(layer)->template Get<LayerElement>();
+            mGeometry.GetLayer(layer)->Set(element);
         }
-        if (!element)
-            return;
-        delete layer.Get<LayerElement>();
-        layer.Set(element);
     }
+
+    /// Thousands of layers that name one large element are a damaged file, and their copies fill the memory.
+    static constexpr std::int64_t kMostCopiedValues = 1 << 23;
 
     KOza& mFile;
     KOzaGeometry& mGeometry;
+    std::int64_t mCopiedValues = 0;
     std::tuple<ElementList<KOzaLayerElementMaterial>, ElementList<KOzaLayerElementNormal>,
                ElementList<KOzaLayerElementVertexColor>, ElementList<KOzaLayerElementPolygonGroup>,
                ElementList<KOzaLayerElementTexture>, ElementList<KOzaLayerElementUV>>
-        mElements;
+        mLists;
 };
 
 // Before version 6, each model brings its materials and textures, and its fields count these.
@@ -288,17 +301,17 @@ void ReadTextureLayer(KOza& file, KOzaGeometry& geometry, const Textures& textur
         numbers.SetCount(polygonCount);
     else if (!isByPolygon)
         numbers.SetCount(1);
-    std::unordered_map<int, int> places;
+    KArrayTemplate<int> counts; // of the layer's textures, once it has this one
+    counts.SetCount(textures.GetCount());
     for (const int texture : numbers) {
         if (!textures.ValidateIndex(texture)) {
             if (isByPolygon)
                 element.mIndexArray.Add(0);
             continue;
         }
-        const auto [place, isNew] = places.try_emplace(texture, element.mDirectArray.GetCount());
-        if (isNew)
-            element.mDirectArray.Add(textures[texture]);
-        element.mIndexArray.Add(place->second);
+        if (counts[texture] == 0)
+            counts[texture] = element.mDirectArray.Add(textures[texture]) + 1;
+        element.mIndexArray.Add(counts[texture] - 1);
     }
     ReadLayerUVs(file, geometry, layer);
 }
@@ -306,10 +319,13 @@ void ReadTextureLayer(KOza& file, KOzaGeometry& geometry, const Textures& textur
 void ReadGeometryLayers(KOza& file, KOzaGeometry& geometry, const Textures& textures) {
     bool isAny = false;
     while (const KOza::ReadField field{file, "GeometryLayer"}) {
-        isAny = true;
+        // Without textures, the block stands for a layer that the file has no form for.
         const KOza::ReadBlock block{file};
-        if (block && file.FieldGetInstanceCount("LayerTextureInfo") > 0)
-            ReadTextureLayer(file, geometry, textures, *geometry.GetLayer(geometry.CreateLayer()));
+        if (!block || file.FieldGetInstanceCount("LayerTextureInfo") == 0)
+            continue;
+        isAny = true;
+        if (KOzaLayer* layer = geometry.GetLayer(geometry.CreateLayer()))
+            ReadTextureLayer(file, geometry, textures, *layer);
     }
     if (!isAny && geometry.GetAttributeType() == KOzaNodeAttribute::eMesh)
         for (KOzaTexture* texture : textures)

@@ -44,34 +44,80 @@ void WritePolygons(KOza& file, const KOzaMesh& mesh) {
 template <typename LayerElement> KArrayTemplate<int> GetIndices(const LayerElement& element) {
     if (element.mReferenceMode != Element::eDirect)
         return element.mIndexArray;
+    const int count = element.mDirectArray.GetCount();
     KArrayTemplate<int> indices;
-    for (int i = 0; i < element.mDirectArray.GetCount(); ++i)
+    for (int i = 0; i < (element.mMappingMode == Element::eAllSame ? std::min(count, 1) : count); ++i)
         indices.Add(i);
     return indices;
 }
+
+/// The value of each mapped item, for which files have no indices. What has none gets the given one.
+template <typename LayerElement, typename T>
+KArrayTemplate<T> GetValues(const LayerElement& element, const T& missing) {
+    if (element.mReferenceMode == Element::eDirect)
+        return element.mDirectArray;
+    KArrayTemplate<T> values;
+    values.Reserve(element.mIndexArray.GetCount());
+    for (const int index : element.mIndexArray)
+        values.Add(element.mDirectArray.ValidateIndex(index) ? element.mDirectArray[index] : missing);
+    return values;
+}
+
+/// Groups are numbers: files have them in place of indices, and so do the elements that come from files.
+bool HasDirectGroups(const KOzaLayerElementPolygonGroup& element) {
+    return element.mReferenceMode == Element::eDirect ||
+           (element.mReferenceMode == Element::eIndexToDirect && element.mDirectArray.GetCount() > 0);
+}
+
+KArrayTemplate<int> GetGroups(const KOzaLayerElementPolygonGroup& element) {
+    return HasDirectGroups(element) ? GetValues(element, -1) : element.mIndexArray;
+}
+
+void WriteUVs(KOza& file, const char* name, const KArrayTemplate<KOzaVector2>& UVs) {
+    const KOza::WriteField field(file, name);
+    for (const KOzaVector2& UV : UVs)
+        file.FieldWriteDn(UV, 2);
+}
+
+void WriteColors(KOza& file, const KArrayTemplate<KOzaColor>& colors) {
+    const KOza::WriteField field(file, "Colors");
+    for (const KOzaColor& color : colors) {
+        const double values[] = {color.mRed, color.mGreen, color.mBlue, color.mAlpha};
+        file.FieldWriteDn(values, 4);
+    }
+}
+
+/// Numbers of objects.
+template <typename Object>
+using Numbers = std::unordered_map<const Object*, int, std::hash<const Object*>, std::equal_to<>,
+                                   KSdkAllocator<std::pair<const Object* const, int>>>;
 
 // Layer elements since version 6.
 
 /// Writes the layers of one geometry: first a block for each element, then which of them each layer has.
 class LayerWriter {
 public:
-    LayerWriter(KOza& file, const KOzaGeometry& geometry) : mFile(file), mGeometry(geometry) {}
+    LayerWriter(KOza& file, const KOzaGeometry& geometry, KOzaNode* node)
+        : mFile(file), mGeometry(geometry), mNode(node) {}
 
     void WriteMeshElements() {
-        WriteElements<KOzaLayerElementNormal>([&](const auto& element) { WriteNormals(element); });
-        WriteElements<KOzaLayerElementPolygonGroup>([&](const auto& element) {
-            WriteIntegers(mFile, "PolygonGroup",
-                          element.mReferenceMode == Element::eDirect ? element.mDirectArray
-                                                                     : element.mIndexArray);
+        WriteElements<KOzaLayerElementNormal>([&](const auto& element) {
+            const KOza::WriteField normals(mFile, "Normals");
+            for (const KOzaVector4& normal : GetValues(element, KOzaVector4(0, 0, 0, 0)))
+                mFile.FieldWriteDn(normal, 3);
         });
+        WriteElements<KOzaLayerElementPolygonGroup>(
+            [&](const auto& element) { WriteIntegers(mFile, "PolygonGroup", GetGroups(element)); });
         WriteElements<KOzaLayerElementVertexColor>([&](const auto& element) {
-            const KOza::WriteField colors(mFile, "Colors");
-            for (const KOzaColor& color : element.mDirectArray) {
-                const double values[] = {color.mRed, color.mGreen, color.mBlue, color.mAlpha};
-                mFile.FieldWriteDn(values, 4);
-            }
+            WriteColors(mFile, element.mDirectArray);
+            if (element.mReferenceMode == Element::eIndexToDirect)
+                WriteIntegers(mFile, "ColorIndex", element.mIndexArray);
         });
-        WriteElements<KOzaLayerElementUV>([&](const auto& element) { WriteUVs(element); });
+        WriteElements<KOzaLayerElementUV>([&](const auto& element) {
+            WriteUVs(mFile, "UV", element.mDirectArray);
+            if (element.mReferenceMode == Element::eIndexToDirect)
+                WriteIntegers(mFile, "UVIndex", element.mIndexArray);
+        });
     }
 
     void WriteMediaElements() {
@@ -115,12 +161,14 @@ private:
                                        std::is_same_v<LayerElement, KOzaLayerElementTexture>;
 
     template <typename LayerElement> static int GetStoredReferenceMode(const LayerElement& element) {
-        if (std::is_same_v<LayerElement, KOzaLayerElementNormal>)
+        if constexpr (std::is_same_v<LayerElement, KOzaLayerElementNormal>)
             return Element::eDirect;
-        if (!kIsIndexed<LayerElement> || element.mReferenceMode != Element::eDirect)
-            return element.mReferenceMode;
-        return std::is_same_v<LayerElement, KOzaLayerElementPolygonGroup> ? Element::eIndex
-                                                                          : Element::eIndexToDirect;
+        else if constexpr (std::is_same_v<LayerElement, KOzaLayerElementPolygonGroup>)
+            return HasDirectGroups(element) ? Element::eIndex : element.mReferenceMode;
+        else
+            return kIsIndexed<LayerElement> && element.mReferenceMode == Element::eDirect
+                       ? Element::eIndexToDirect
+                       : element.mReferenceMode;
     }
 
     /// Readers number what they find, so only what is written counts.
@@ -141,32 +189,8 @@ private:
             mFile.FieldWriteC("ReferenceInformationType",
                               Element::GetReferenceModeText(GetStoredReferenceMode(*element)));
             writeData(*element);
-            if constexpr (std::is_same_v<LayerElement, KOzaLayerElementVertexColor>)
-                if (element->mReferenceMode == Element::eIndexToDirect)
-                    WriteIntegers(mFile, "ColorIndex", element->mIndexArray);
             mNumbers[element] = number++;
         }
-    }
-
-    /// One normal for each index: files have no indices for them.
-    void WriteNormals(const KOzaLayerElementNormal& element) {
-        const bool isDirect = element.mReferenceMode == Element::eDirect;
-        const int count = isDirect ? element.mDirectArray.GetCount() : element.mIndexArray.GetCount();
-        const KOza::WriteField normals(mFile, "Normals");
-        for (int i = 0; i < count; ++i) {
-            const int index = element.GetDirectIndex(i);
-            mFile.FieldWriteDn(index >= 0 ? element.mDirectArray[index] : KOzaVector4(0, 0, 0, 0), 3);
-        }
-    }
-
-    void WriteUVs(const KOzaLayerElementUV& element) {
-        {
-            const KOza::WriteField UVs(mFile, "UV");
-            for (const KOzaVector2& UV : element.mDirectArray)
-                mFile.FieldWriteDn(UV, 2);
-        }
-        if (element.mReferenceMode == Element::eIndexToDirect)
-            WriteIntegers(mFile, "UVIndex", element.mIndexArray);
     }
 
     /// Files count the materials, or textures, that are connected to the node.
@@ -175,17 +199,20 @@ private:
         if (element.mReferenceMode == Element::eIndex)
             return WriteIntegers(mFile, name, element.mIndexArray);
 
-        std::unordered_map<const Medium*, int> positions;
-        KOzaPropertyHandler* handler =
-            mGeometry.GetNode() ? mGeometry.GetNode()->GetPropertyHandler() : nullptr;
-        for (int i = 0, position = 0; handler && i < handler->GetSrcCount(); ++i)
+        // One that is connected several times counts once, as it does for readers.
+        Numbers<Medium> positions;
+        KOzaPropertyHandler* handler = mNode ? mNode->GetPropertyHandler() : nullptr;
+        for (int i = 0; handler && i < handler->GetSrcCount(); ++i)
             if (const Medium* medium = GetKOzaObjectOf<Medium>(handler->GetSrc(i)))
-                positions[medium] = position++;
+                positions.try_emplace(medium, static_cast<int>(positions.size()));
         KArrayTemplate<int> stored;
         for (int i = 0; i < element.mDirectArray.GetCount(); ++i) {
             const auto found = positions.find(element.mDirectArray[i]);
             stored.Add(found == positions.end() ? -1 : found->second);
         }
+        // What was only added, and belongs to nothing yet, has no indices. Without any it would be lost.
+        if (element.mMappingMode == Element::eNone && element.mIndexArray.GetCount() == 0)
+            return WriteIntegers(mFile, name, stored);
         KArrayTemplate<int> indices = GetIndices(element);
         for (int& index : indices)
             index = stored.ValidateIndex(index) ? stored[index] : -1;
@@ -194,7 +221,8 @@ private:
 
     KOza& mFile;
     const KOzaGeometry& mGeometry;
-    std::unordered_map<const KOzaLayerElement*, int> mNumbers;
+    KOzaNode* mNode;
+    Numbers<KOzaLayerElement> mNumbers;
 };
 
 // Before version 6, fields of the mesh tell what layer 0 holds, and blocks what further layers do.
@@ -207,11 +235,56 @@ template <typename LayerElement> const LayerElement* FindElement(const KOzaGeome
     return nullptr;
 }
 
+/// The materials or textures of a layer, each once and in its order, and for each mapped item the place of
+/// its own among them, or -1.
+template <typename Medium> struct LayerMedia {
+    KArrayTemplate<Medium*> Media;
+    KArrayTemplate<int> Indices;
+};
+
+template <typename Medium, typename LayerElement>
+LayerMedia<Medium> GetLayerMedia(KOzaNode* node, const LayerElement* element) {
+    LayerMedia<Medium> result;
+    if (!element)
+        return result;
+
+    // Without objects of its own, the element counts those that are connected to the node.
+    KArrayTemplate<Medium*> listed;
+    if (element->mReferenceMode != Element::eIndex)
+        for (int i = 0; i < element->mDirectArray.GetCount(); ++i)
+            listed.Add(element->mDirectArray[i]);
+    else if (node)
+        for (KPlug* handler : node->GetPropertyHandler()->GetSources<KPlug>(Medium::GetClassID()))
+            listed.Add(GetKOzaObjectOf<Medium>(handler));
+
+    // Destroyed objects have left a gap.
+    Numbers<Medium> places{{nullptr, -1}};
+    const auto place = [&](Medium* medium) {
+        const auto [found, isNew] = places.try_emplace(medium, result.Media.GetCount());
+        if (isNew)
+            result.Media.Add(medium);
+        return found->second;
+    };
+    result.Indices = GetIndices(*element);
+    // What everything has comes first: not every field for it has an index.
+    if (element->mMappingMode == Element::eAllSame && result.Indices.GetCount() > 0)
+        place(listed[result.Indices[0]]);
+    KArrayTemplate<int> placeOf;
+    for (Medium* medium : listed)
+        placeOf.Add(place(medium));
+    for (int& index : result.Indices)
+        index = placeOf.ValidateIndex(index) ? placeOf[index] : -1;
+    return result;
+}
+
+LayerMedia<KOzaMaterial> GetMaterials(const KOzaGeometry& geometry, KOzaNode* node) {
+    const KOzaLayer* layer = geometry.GetLayer(0);
+    return GetLayerMedia<KOzaMaterial>(node, layer ? layer->GetMaterials() : nullptr);
+}
+
 /// A texture layer that the file has a form for.
 bool CanStoreTextures(const KOzaGeometry& geometry, const KOzaLayerElementTexture& element) {
     const int count = GetIndices(element).GetCount();
-    if (element.mReferenceMode == Element::eIndex)
-        return false;
     if (element.mMappingMode == Element::eByPolygon)
         return geometry.GetAttributeType() == KOzaNodeAttribute::eMesh &&
                count == static_cast<const KOzaMesh&>(geometry).GetPolygonCount();
@@ -240,11 +313,7 @@ void WriteLayerUVs(KOza& file, const KOzaGeometry& geometry, const KOzaLayerElem
         return;
     const int count = element.mDirectArray.GetCount();
     file.FieldWriteI("UVCount", count);
-    {
-        const KOza::WriteField UVs(file, "UV");
-        for (const KOzaVector2& UV : element.mDirectArray)
-            file.FieldWriteDn(UV, 2);
-    }
+    WriteUVs(file, "UV", element.mDirectArray);
     if (mode->Reference != Element::eIndexToDirect)
         return;
     KArrayTemplate<int> indices = element.mIndexArray;
@@ -255,7 +324,8 @@ void WriteLayerUVs(KOza& file, const KOzaGeometry& geometry, const KOzaLayerElem
 }
 
 /// Texture numbers count the textures of the whole model: firstTexture is that of the layer's first.
-void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLayer& layer, int firstTexture) {
+void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLayer& layer,
+                        KArrayTemplate<int> indices, int firstTexture) {
     const KOzaLayerElementTexture& element = *layer.GetTextures();
     if (!CanStoreTextures(geometry, element))
         return;
@@ -264,9 +334,8 @@ void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLaye
     for (const TextureMode& mode : kTextureModes)
         if (mode.Mapping == element.mMappingMode)
             file.FieldWriteI("TextureMode", mode.Number);
-    KArrayTemplate<int> indices = GetIndices(element);
     for (int& index : indices)
-        index = firstTexture + (element.mDirectArray.ValidateIndex(index) ? index : 0);
+        index = firstTexture + std::max(index, 0);
     file.FieldWriteI("TextureIdCount", indices.GetCount());
     WriteIntegers(file, "TextureId", indices);
     if (layer.GetUVs())
@@ -274,7 +343,7 @@ void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLaye
 }
 
 /// Meshes express their first texture layer in another way.
-void WriteGeometryLayers(KOza& file, const KOzaGeometry& geometry) {
+void WriteGeometryLayers(KOza& file, const KOzaGeometry& geometry, KOzaNode* node) {
     int firstTexture = 0;
     int textureLayers = 0;
     int written = 0;
@@ -284,26 +353,26 @@ void WriteGeometryLayers(KOza& file, const KOzaGeometry& geometry) {
             continue;
         const bool isExpressed =
             textureLayers++ == 0 && geometry.GetAttributeType() == KOzaNodeAttribute::eMesh;
+        const auto textures = GetLayerMedia<KOzaTexture>(node, layer.GetTextures());
         if (!isExpressed) {
             const KOza::WriteBlock block(file, "GeometryLayer");
             file.FieldWriteI("LayerIndex", written++);
-            WriteLayerTextures(file, geometry, layer, firstTexture);
+            WriteLayerTextures(file, geometry, layer, textures.Indices, firstTexture);
         }
-        firstTexture += geometry.GTC(i);
+        firstTexture += textures.Media.GetCount();
     }
 }
 
-void WriteGeometryBeforeVersion6(KOzaWriteContext& context, KOzaGeometry& geometry) {
-    for (int i = 0; i < geometry.GMC(); ++i)
-        if (KOzaMaterial* material = geometry.GM(i))
-            WriteKOzaMaterial(context, *material);
-    for (int layer = 0; layer < geometry.GetLayerCount(); ++layer)
-        for (int i = 0; i < geometry.GTC(layer); ++i)
-            if (KOzaTexture* texture = geometry.GT(i, layer))
-                WriteKOzaTexture(context, *texture);
+void WriteGeometryBeforeVersion6(KOzaWriteContext& context, KOzaGeometry& geometry, KOzaNode* node) {
+    for (KOzaMaterial* material : GetMaterials(geometry, node).Media)
+        WriteKOzaMaterial(context, *material);
+    for (int i = 0; i < geometry.GetLayerCount(); ++i)
+        for (KOzaTexture* texture :
+             GetLayerMedia<KOzaTexture>(node, geometry.GetLayer(i)->GetTextures()).Media)
+            WriteKOzaTexture(context, *texture);
     WriteKOzaGeometryLinks(context, geometry);
     WriteKOzaGeometryShapes(context, geometry);
-    WriteGeometryLayers(context.File, geometry);
+    WriteGeometryLayers(context.File, geometry, node);
 }
 
 void WriteNormalsBeforeVersion6(KOza& file, const KOzaMesh& mesh) {
@@ -313,14 +382,9 @@ void WriteNormalsBeforeVersion6(KOza& file, const KOzaMesh& mesh) {
         return;
     KOzaXMatrix pivot;
     const KOzaXMatrix rotation(KOzaVector4(0, 0, 0, 1), mesh.GetPivot(pivot).GetR(), KOzaVector4(1, 1, 1, 1));
-    const bool isDirect = element->mReferenceMode == Element::eDirect;
-    const int count = isDirect ? element->mDirectArray.GetCount() : element->mIndexArray.GetCount();
     const KOza::WriteField normals(file, "Normals");
-    for (int i = 0; i < count; ++i) {
-        const int index = element->GetDirectIndex(i);
-        file.FieldWriteDn(rotation.MultT(index >= 0 ? element->mDirectArray[index] : KOzaVector4(0, 0, 0, 0)),
-                          3);
-    }
+    for (const KOzaVector4& normal : GetValues(*element, KOzaVector4(0, 0, 0, 0)))
+        file.FieldWriteDn(rotation.MultT(normal), 3);
 }
 
 /// The first count entries, with 0 for what is missing.
@@ -337,17 +401,13 @@ void WriteMaterialAssignment(KOza& file, const KOzaMesh& mesh) {
     const bool isByPoint = mapping == Element::eByControlPoint;
     const bool isByPolygon = mapping == Element::eByPolygon;
     file.FieldWriteC("MaterialAssignation", isByPoint ? "ByVertice" : isByPolygon ? "ByPolygon" : "AllSame");
-    KArrayTemplate<int> indices;
-    if (mesh.GMC() > 0) {
-        indices = GetIndices(*element);
-        // Without indices, everything has the last material.
-        if (indices.GetCount() == 0)
-            indices.Add(mesh.GMC() - 1);
-    }
-    WriteAssignment(file, "Materials", indices,
-                    isByPoint     ? mesh.GetControlPointsCount()
-                    : isByPolygon ? mesh.GetPolygonCount()
-                                  : 1);
+    const int count = isByPoint ? mesh.GetControlPointsCount() : isByPolygon ? mesh.GetPolygonCount() : 1;
+    LayerMedia<KOzaMaterial> materials = GetMaterials(mesh, mesh.GetNode());
+    // Without indices, everything has the last material.
+    if (materials.Indices.GetCount() == 0)
+        for (int i = 0; i < count; ++i)
+            materials.Indices.Add(std::max(materials.Media.GetCount() - 1, 0));
+    WriteAssignment(file, "Materials", materials.Indices, count);
 }
 
 void WriteTextureAssignment(KOza& file, const KOzaMesh& mesh) {
@@ -356,16 +416,24 @@ void WriteTextureAssignment(KOza& file, const KOzaMesh& mesh) {
         return;
     if (element->mMappingMode == Element::eByPolygon) {
         file.FieldWriteC("TextureMode", "ByPolygon");
-        WriteAssignment(file, "TextureId", GetIndices(*element), mesh.GetPolygonCount());
+        WriteAssignment(file, "TextureId", GetLayerMedia<KOzaTexture>(mesh.GetNode(), element).Indices,
+                        mesh.GetPolygonCount());
     } else if (element->mMappingMode == Element::eAllSame)
         file.FieldWriteC("TextureMode", "ByModel");
 }
 
 void WritePolygonGroups(KOza& file, const KOzaMesh& mesh) {
+    // Meshes of newer files only have their groups in a layer.
+    const KOzaLayerElementPolygonGroup* element = FindElement<KOzaLayerElementPolygonGroup>(mesh);
+    KArrayTemplate<int> layerGroups;
+    if (element && element->mMappingMode == Element::eByPolygon)
+        layerGroups = GetGroups(*element);
+
     KArrayTemplate<int> groups;
     bool isMixed = false;
     for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
-        groups.Add(mesh.GetPolygonGroup(i));
+        const int group = mesh.GetPolygonGroup(i);
+        groups.Add(group < 0 && layerGroups.ValidateIndex(i) ? layerGroups[i] : group);
         isMixed = isMixed || groups[i] != groups[0];
     }
     if (isMixed)
@@ -380,15 +448,14 @@ void WriteUVInfo(KOza& file, const KOzaMesh& mesh) {
     if (mapping != Element::eByControlPoint && mapping != Element::eByPolygonVertex)
         return file.FieldWriteC("MappingInformationType", "NoMappingInformation");
 
-    // Corners are called polygons here.
-    file.FieldWriteC("MappingInformationType",
-                     mapping == Element::eByControlPoint ? "ByVertice" : "ByPolygon");
-    {
-        const KOza::WriteField UVs(file, "TextureUV");
-        for (const KOzaVector2& UV : element->mDirectArray)
-            file.FieldWriteDn(UV, 2);
+    // Corners are called polygons here, and only they have indices.
+    if (mapping == Element::eByControlPoint) {
+        file.FieldWriteC("MappingInformationType", "ByVertice");
+        return WriteUVs(file, "TextureUV", GetValues(*element, KOzaVector2(0, 0)));
     }
-    if (mapping == Element::eByPolygonVertex && element->mIndexArray.GetCount() > 0)
+    file.FieldWriteC("MappingInformationType", "ByPolygon");
+    WriteUVs(file, "TextureUV", element->mDirectArray);
+    if (element->mReferenceMode != Element::eDirect && element->mIndexArray.GetCount() > 0)
         WriteIntegers(file, "TextureUVVerticeIndex", element->mIndexArray);
 }
 
@@ -406,13 +473,7 @@ void WriteVertexColors(KOza& file, const KOzaMesh& mesh) {
     const KOza::WriteBlock block(file, "VertexColorInfo");
     file.FieldWriteI("Version", 100);
     file.FieldWriteC("MappingInformationType", Element::GetMappingModeText(element->mMappingMode));
-    {
-        const KOza::WriteField colors(file, "Colors");
-        for (const KOzaColor& color : element->mDirectArray) {
-            const double values[] = {color.mRed, color.mGreen, color.mBlue, color.mAlpha};
-            file.FieldWriteDn(values, 4);
-        }
-    }
+    WriteColors(file, element->mDirectArray);
     if (!isDirect)
         WriteIntegers(file, "ColorIndex", element->mIndexArray);
 }
@@ -426,11 +487,11 @@ void WriteParametricDescription(KOza& file, const KOzaMesh& mesh) {
 
 } // namespace
 
-void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry) {
+void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry, KOzaNode* node) {
     if (context.IsBeforeVersion6())
-        return WriteGeometryBeforeVersion6(context, geometry);
+        return WriteGeometryBeforeVersion6(context, geometry, node);
     context.File.FieldWriteI("GeometryVersion", 124);
-    LayerWriter writer(context.File, geometry);
+    LayerWriter writer(context.File, geometry, node);
     if (geometry.GetAttributeType() == KOzaNodeAttribute::eMesh)
         writer.WriteMeshElements();
     writer.WriteMediaElements();
@@ -446,11 +507,11 @@ void WriteKOzaMesh(KOzaWriteContext& context, KOzaMesh& mesh) {
             return;
         WriteControlPoints(file, "Vertices", mesh);
         WritePolygons(file, mesh);
-        WriteKOzaGeometry(context, mesh);
+        WriteKOzaGeometry(context, mesh, mesh.GetNode());
         return;
     }
     if (hasPoints) {
-        WriteKOzaGeometry(context, mesh);
+        WriteKOzaGeometry(context, mesh, mesh.GetNode());
         file.FieldWriteI("GeometryVersion", 123);
         WriteControlPoints(file, "Vertices", mesh);
         WriteNormalsBeforeVersion6(file, mesh);

@@ -160,6 +160,9 @@ void HangLooseNodes(KOzaReadContext& context) {
             scene.GetRootNode()->AddChild(node);
             continue;
         }
+        // What a damaged file hangs below it is not destroyed with it.
+        for (int child = node->GetChildCount() - 1; child >= 0; --child)
+            scene.GetRootNode()->AddChild(node->GetChild(child));
         context.Nodes.RemoveAt(i);
         context.File.ObjectUnregister(node->GetPropertyHandler());
         context.Manager.DestroyKOzaNode(node, true);

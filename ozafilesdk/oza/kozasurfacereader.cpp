@@ -1,3 +1,4 @@
+#include "kbaselib/kalloc.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/geometry/kozapatch.h"
@@ -99,8 +100,9 @@ void ReadKOzaShape(KOza& file, KOzaShape& shape, const KOzaGeometry& geometry) {
         indices.SetCount(file.FieldReadGetCount());
         file.FieldReadIn(indices.GetArray(), indices.GetCount());
     }
-    const int pointCount = geometry.GetControlPointsCount();
-    shape.InitControlPoints(pointCount);
+    // Without memory for them, the shape has no points.
+    shape.InitControlPoints(geometry.GetControlPointsCount());
+    const int pointCount = shape.GetControlPointsCount();
     std::copy_n(geometry.GetControlPoints(), pointCount, shape.GetControlPoints());
     ReadOffsets(file, "Vertices", indices, shape.GetControlPoints(), pointCount);
 
@@ -140,7 +142,8 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
                                static_cast<KOzaNurb::ENurbType>(vForm));
 
     const int pointCount = nurb.GetControlPointsCount();
-    if (const KOza::ReadField points{file, "Points", 0}; points && file.FieldReadGetCount() == 4 * pointCount) {
+    if (const KOza::ReadField points{file, "Points", 0};
+        points && file.FieldReadGetCount() == 4 * pointCount) {
         for (int i = 0; i < pointCount; ++i) {
             double values[4];
             file.FieldReadDn(values, 4);
@@ -211,6 +214,9 @@ void ReadKOzaGeometryShapes(KOzaReadContext& context, KOzaGeometry& geometry) {
         ReadKOzaShape(file, *shape, geometry);
         if (geometry.AddShape(shape, name) < 0)
             context.Manager.DestroyKOzaShape(shape);
+        // Each shape has all points of the geometry, however few the file tells. The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 

@@ -31,12 +31,12 @@ void WriteMaterialCount(KOzaWriteContext& context, const KOzaSurface& surface) {
         context.File.FieldWriteI("Materials", surface.GMC());
 }
 
-void WriteNurbContent(KOzaWriteContext& context, KOzaNurb& nurb) {
+void WriteNurbContent(KOzaWriteContext& context, KOzaNurb& nurb, KOzaNode* node) {
     KOza& file = context.File;
     const bool isBefore = context.IsBeforeVersion6();
     if (isBefore) {
         file.FieldWriteC("Type", "Nurb");
-        WriteKOzaGeometry(context, nurb);
+        WriteKOzaGeometry(context, nurb, node);
     }
     file.FieldWriteI("NurbVersion", isBefore ? 100 : 200);
     WriteIntegers(file, "SurfaceDisplay", {nurb.GetSurfaceMode(), nurb.GetUStep(), nurb.GetVStep()});
@@ -61,7 +61,7 @@ void WriteNurbContent(KOzaWriteContext& context, KOzaNurb& nurb) {
     file.FieldWriteDn("KnotVectorU", nurb.GetUKnotVector(), nurb.GetUKnotCount());
     file.FieldWriteDn("KnotVectorV", nurb.GetVKnotVector(), nurb.GetVKnotCount());
     if (!isBefore)
-        WriteKOzaGeometry(context, nurb);
+        WriteKOzaGeometry(context, nurb, node);
     WriteMaterialCount(context, nurb);
 }
 
@@ -143,12 +143,12 @@ void WriteKOzaNurb(KOzaWriteContext& context, KOzaNurb& nurb) {
     if (nurb.GetControlPointsCount() == 0)
         return;
     if (!nurb.GetApplyFlipUV() && !nurb.GetApplyFlipLinks())
-        return WriteNurbContent(context, nurb);
+        return WriteNurbContent(context, nurb, nurb.GetNode());
 
     KOzaGeometryConverter* converter = context.Manager.CreateKOzaGeometryConverter();
     KOzaNurb* flipped = converter->FlipNurb(&nurb, nurb.GetApplyFlipUV(), nurb.GetApplyFlipLinks());
     context.Manager.DestroyKOzaGeometryConverter(converter);
-    WriteNurbContent(context, flipped ? *flipped : nurb);
+    WriteNurbContent(context, flipped ? *flipped : nurb, nurb.GetNode());
     if (flipped)
         context.Manager.DestroyKOzaNodeAttribute(flipped);
 }
@@ -160,7 +160,7 @@ void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch) {
     const bool isBefore = context.IsBeforeVersion6();
     if (isBefore) {
         file.FieldWriteC("Type", "Patch");
-        WriteKOzaGeometry(context, patch);
+        WriteKOzaGeometry(context, patch, patch.GetNode());
     }
     file.FieldWriteI("PatchVersion", 100);
     WriteIntegers(file, "SurfaceDisplay", {patch.GetSurfaceMode(), patch.GetUStep(), patch.GetVStep()});
@@ -173,7 +173,7 @@ void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch) {
     WriteIntegers(file, "VCapped", {patch.GetVCappedBottom(), patch.GetVCappedTop()});
     WriteControlPoints(file, "Points", patch);
     if (!isBefore)
-        WriteKOzaGeometry(context, patch);
+        WriteKOzaGeometry(context, patch, patch.GetNode());
     WriteMaterialCount(context, patch);
 }
 

@@ -1,6 +1,6 @@
 #include "kbaselib/ksets.h"
 #include "ozafilesdk/geometry/kozadeformer.h"
-#include "ozafilesdk/geometry/kozageometry.h"
+#include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "ozafilesdk/scene/kozasceneconnections.h"
@@ -76,7 +76,7 @@ private:
     KCharPtrSet mNumbers;
 };
 
-void AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& link, DeformerNames& names) {
+KOzaDeformer& AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& link, DeformerNames& names) {
     const KString name = "SubDeformer::Cluster " + link.GetLink()->GetNameWithoutNameSpacePrefix();
     KOzaDeformer* cluster = scene.GetSdkManager().CreateKOzaDeformer(names.MakeUnique(name), "Cluster");
     cluster->SetEntity(scene.GetEntity());
@@ -87,6 +87,7 @@ void AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& link, Defo
     if (link.GetAssociateModel())
         properties.SrcModelReference.ConnectSrc(link.GetAssociateModel()->GetPropertyHandler());
     skin.GetPropertyHandler()->ConnectSrc(&properties);
+    return *cluster;
 }
 
 } // namespace
@@ -103,9 +104,15 @@ void BuildKOzaDeformerFromKOzaLink(KOzaScene& scene) {
         KOzaDeformer* skin = scene.GetSdkManager().CreateKOzaDeformer(names.MakeUnique(name), "Skin");
         skin->SetEntity(scene.GetEntity());
         node.GetPropertyHandler()->ConnectSrc(skin->GetPropertyHandler());
+        const KOzaNurb* nurb = node.GetNurb();
         for (int link = 0; link < geometry->GetLinkCount(); ++link) {
-            if (geometry->GetLink(link)->GetLink())
-                AddCluster(scene, *skin, *geometry->GetLink(link), names);
+            if (!geometry->GetLink(link)->GetLink())
+                continue;
+            KOzaDeformer& cluster = AddCluster(scene, *skin, *geometry->GetLink(link), names);
+            // The file gets the surface with U and V exchanged.
+            if (nurb && nurb->GetApplyFlipLinks())
+                for (int& point : cluster.mControlPointIndices)
+                    point = nurb->GetSwappedPoint(point);
         }
     }
 }

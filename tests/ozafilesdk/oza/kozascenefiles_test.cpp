@@ -1,9 +1,5 @@
-#include "ozafilesdk/kozaexporter.h"
-#include "ozafilesdk/kozaimporter.h"
-#include "tests/kbaselib/scratchdirectory.h"
-#include "tests/ozafilesdk/nodes/scenefixture.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
-#include "tests/kbaselib/scratchdirectory.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
 
 namespace ozaplugins_200602 {
 
@@ -15,29 +11,7 @@ struct Form {
     bool IsBeforeVersion6 = false;
 };
 
-class SceneFiles : public SceneTest, public testing::WithParamInterface<Form> {
-protected:
-    bool Save(KOzaScene& scene, Exporter::EFileFormat format) {
-        Exporter* exporter = mManager->CreateKOzaExporter();
-        exporter->Initialize(mFile.c_str());
-        exporter->SetFileFormat(format);
-        const bool saved = exporter->Export(scene);
-        EXPECT_TRUE(saved) << exporter->GetLastErrorString();
-        mManager->DestroyKOzaExporter(exporter);
-        return saved;
-    }
-    bool Load(KOzaScene& scene) {
-        KOzaImporter* importer = mManager->CreateKOzaImporter();
-        importer->Initialize(mFile.c_str());
-        const bool loaded = importer->Import(scene);
-        EXPECT_TRUE(loaded) << importer->GetLastErrorString();
-        mManager->DestroyKOzaImporter(importer);
-        return loaded;
-    }
-
-    ScratchDirectory mFolder;
-    std::string mFile = mFolder / "scene.oza";
-};
+class SceneFiles : public SceneFileTest, public testing::WithParamInterface<Form> {};
 
 TEST_P(SceneFiles, HoldEverything) {
     KOzaScene* scene = mManager->CreateKOzaScene();
@@ -53,10 +27,26 @@ TEST_P(SceneFiles, HoldEverything) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, SceneFiles,
-                         testing::Values(Form{"Binary", Exporter::eOZABinary}, Form{"ASCII", Exporter::eOZAASCII},
+                         testing::Values(Form{"Binary", Exporter::eOZABinary},
+                                         Form{"ASCII", Exporter::eOZAASCII},
                                          Form{"Encrypted", Exporter::eOZAEncrypted},
                                          Form{"Version5", Exporter::eOZA5Binary, true},
                                          Form{"Version5ASCII", Exporter::eOZA5ASCII, true}),
                          [](const auto& info) { return info.param.Name; });
+
+/// Each round trip through another version of the file would add what it does not take back.
+TEST_F(SceneFileTest, HoldTheSameAfterEverySave) {
+    for (const auto format : {Exporter::eOZAASCII, Exporter::eOZA5ASCII}) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        FillScene(*scene);
+        std::string contents[3];
+        for (std::string& content : contents) {
+            scene = &Reload(*scene, format);
+            content = mFolder.Read(kFileName);
+            content.erase(0, content.find('\n', content.find("\nCreationTime:") + 1));
+        }
+        EXPECT_EQ(contents[1], contents[2]);
+    }
+}
 
 } // namespace ozaplugins_200602

@@ -1,0 +1,183 @@
+#include "ozafilesdk/geometry/kozalink.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometry/kozanurb.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
+
+namespace ozaplugins_200602 {
+
+using Exporter = KOzaExporter;
+using Element = KOzaLayerElement;
+using testing::ElementsAre;
+
+class GeometryFiles : public SceneFileTest {
+protected:
+    /// Three triangles on points of their own, below the root.
+    KOzaMesh* AddMesh() {
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(9);
+        for (int i = 0; i < 9; ++i) {
+            if (i % 3 == 0)
+                mesh->BeginPolygon(-1, -1, -1);
+            mesh->AddPolygon(i, -1);
+        }
+        CreateNode("Body", mScene->GetRootNode())->SetNodeAttribute(mesh);
+        return mesh;
+    }
+
+    KOzaTexture* CreateTexture(const char* name) {
+        KOzaTexture* texture = mManager->CreateKOzaTexture(name);
+        texture->SetFileName((std::string("/images/") + name + ".tif").c_str());
+        return texture;
+    }
+
+    /// A texture element by polygon or all same, as its arguments say.
+    KOzaLayerElementTexture& AddTextures(KOzaMesh& mesh, int layer, Element::EMappingMode mapping,
+                                         std::initializer_list<KOzaTexture*> textures,
+                                         std::initializer_list<int> indices) {
+        auto& element = mesh.GetOrCreateLayer(layer)->GetOrCreate<KOzaLayerElementTexture>();
+        element.mMappingMode = mapping;
+        element.mReferenceMode = indices.size() > 0 ? Element::eIndexToDirect : Element::eDirect;
+        for (KOzaTexture* texture : textures)
+            element.mDirectArray.Add(texture);
+        for (const int index : indices)
+            element.mIndexArray.Add(index);
+        return element;
+    }
+
+    /// The texture of each polygon in one layer.
+    static std::vector<std::string> GetTextures(const KOzaMesh& mesh, int layer) {
+        std::vector<std::string> names;
+        const KOzaLayer* found = mesh.GetLayer(layer);
+        const KOzaLayerElementTexture* element = found ? found->GetTextures() : nullptr;
+        for (int i = 0; element && i < mesh.GetPolygonCount(); ++i) {
+            const int index = element->GetDirectIndex(element->mMappingMode == Element::eAllSame ? 0 : i);
+            names.emplace_back(
+                index < 0 ? "" : element->mDirectArray[index]->GetNameWithoutNameSpacePrefix().ToChars());
+        }
+        return names;
+    }
+
+    static KOzaMesh& GetMesh(KOzaScene& scene) { return *scene.GetRootNode()->GetChild(0)->GetMesh(); }
+
+    KOzaScene* mScene = mManager->CreateKOzaScene();
+};
+
+TEST_F(GeometryFiles, KeepTheTexturesOfEachLayer) {
+    KOzaMesh* mesh = AddMesh();
+    KOzaTexture* skin = CreateTexture("Skin");
+    KOzaTexture* gone = CreateTexture("Gone");
+    KOzaTexture* scar = CreateTexture("Scar");
+    KOzaTexture* dust = CreateTexture("Dust");
+    // A node may have one texture twice.
+    for (int i = 0; i < 2; ++i)
+        mesh->GetNode()->GetPropertyHandler()->ConnectSrc(scar->GetPropertyHandler());
+    AddTextures(*mesh, 0, Element::eAllSame, {gone, skin, scar}, {2});
+    AddTextures(*mesh, 1, Element::eByPolygon, {dust, scar, dust}, {});
+    AddTextures(*mesh, 2, Element::eByPolygon, {gone, skin, dust}, {2, 1, 2});
+    mManager->DestroyKOzaTexture(gone);
+
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        const KOzaMesh& loaded = GetMesh(Reload(*mScene, format));
+        EXPECT_THAT(GetTextures(loaded, 0), ElementsAre("Scar", "Scar", "Scar"));
+        EXPECT_THAT(GetTextures(loaded, 1), ElementsAre("Dust", "Scar", "Dust"));
+        EXPECT_THAT(GetTextures(loaded, 2), ElementsAre("Dust", "Skin", "Dust"));
+    }
+}
+
+TEST_F(GeometryFiles, KeepTheFirstTexturesWhenTheNextHaveNoFormBeforeVersion6) {
+    KOzaMesh* mesh = AddMesh();
+    AddTextures(*mesh, 0, Element::eByPolygon, {CreateTexture("A"), CreateTexture("B")}, {1, 0, 1});
+    AddTextures(*mesh, 1, Element::eByPolygonVertex, {CreateTexture("C")}, {0});
+    EXPECT_THAT(GetTextures(GetMesh(Reload(*mScene, Exporter::eOZA5Binary)), 0), ElementsAre("B", "A", "B"));
+}
+
+TEST_F(GeometryFiles, KeepATextureThatWasOnlyAdded) {
+    AddMesh()->AT(CreateTexture("Skin"));
+    EXPECT_EQ(GetMesh(Reload(*mScene, Exporter::eOZABinary)).GTC(), 1);
+}
+
+TEST_F(GeometryFiles, KeepValuesForWhichTheyHaveNoIndices) {
+    KOzaMesh* mesh = AddMesh();
+    // Before version 6, only meshes with textures have UVs.
+    AddTextures(*mesh, 0, Element::eAllSame, {CreateTexture("Skin")}, {});
+    auto& groups = mesh->GetLayer(0)->GetOrCreate<KOzaLayerElementPolygonGroup>();
+    auto& normals = mesh->GetLayer(0)->GetOrCreate<KOzaLayerElementNormal>();
+    auto& UVs = mesh->GetLayer(0)->GetOrCreate<KOzaLayerElementUV>();
+    groups.mMappingMode = Element::eByPolygon;
+    normals.mMappingMode = UVs.mMappingMode = Element::eByControlPoint;
+    groups.mReferenceMode = normals.mReferenceMode = UVs.mReferenceMode = Element::eIndexToDirect;
+    for (int i = 0; i < 2; ++i) {
+        groups.mDirectArray.Add(70 + i);
+        normals.mDirectArray.Add(KOzaVector4(0, i, 1 - i, 0));
+        UVs.mDirectArray.Add(KOzaVector2(0.5, i));
+    }
+    for (int i = 0; i < 9; ++i) {
+        if (i < 3)
+            groups.mIndexArray.Add(i % 2);
+        normals.mIndexArray.Add(i % 2);
+        UVs.mIndexArray.Add(i % 2);
+    }
+
+    // The second form is made from what the first gave back.
+    KOzaScene* scene = mScene;
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        scene = &Reload(*scene, format);
+        const KOzaLayer& layer = *GetMesh(*scene).GetLayer(0);
+        ASSERT_TRUE(layer.GetPolygonGroups() && layer.GetNormals() && layer.GetUVs());
+        const KArrayTemplate<int>& indices = layer.GetPolygonGroups()->mIndexArray;
+        EXPECT_THAT(std::vector<int>(indices.begin(), indices.end()), ElementsAre(70, 71, 70));
+        for (int i = 0; i < 9; ++i) {
+            EXPECT_EQ(layer.GetNormals()->mDirectArray[layer.GetNormals()->GetDirectIndex(i)][1], i % 2);
+            EXPECT_EQ(layer.GetUVs()->mDirectArray[layer.GetUVs()->GetDirectIndex(i)][1], i % 2);
+        }
+    }
+}
+
+TEST_F(GeometryFiles, MayNameAnElementThatItsFirstLayerHasReplaced) {
+    KOzaMesh* mesh = AddMesh();
+    for (int layer = 0; layer < 2; ++layer) {
+        auto& UVs = mesh->GetOrCreateLayer(layer)->GetOrCreate<KOzaLayerElementUV>();
+        UVs.mDirectArray.Add(KOzaVector2(layer, 0));
+    }
+    ASSERT_TRUE(Save(*mScene, Exporter::eOZAASCII));
+
+    // Layer 0 lists both elements, and layer 1 the first.
+    const std::string first = "Type: \"LayerElementUV\"\n                TypedIndex: 0\n            }\n";
+    const std::string second = "Type: \"LayerElementUV\"\n                TypedIndex: 1\n            }\n";
+    Replace(second, first);
+    Replace(first, first + "            LayerElement:  {\n                " + second);
+    KOzaScene* loaded = mManager->CreateKOzaScene();
+    ASSERT_TRUE(Load(*loaded));
+    EXPECT_EQ(GetMesh(*loaded).GetLayer(0)->GetUVs()->mDirectArray[0][0], 1);
+    EXPECT_EQ(GetMesh(*loaded).GetLayer(1)->GetUVs()->mDirectArray[0][0], 0);
+}
+
+TEST_F(GeometryFiles, HoldFlippedSurfacesWithTheirMaterialAndSkin) {
+    KOzaNurb* nurb = mManager->CreateKOzaNurb();
+    nurb->SetOrder(2, 2);
+    nurb->InitControlPoints(2, KOzaNurb::eOpen, 3, KOzaNurb::eOpen);
+    for (int i = 0; i < 6; ++i)
+        nurb->GetControlPoints()[i].Set(i, 0, 0, 1);
+    nurb->AM(mManager->CreateKOzaMaterial("Silk"));
+    KOzaNode* bone = CreateNode("Bone", mScene->GetRootNode());
+    KOzaLink* link = mManager->CreateKOzaLink();
+    link->SetLink(bone);
+    link->AddControlPointIndex(4, 1);
+    nurb->AddLink(link);
+    CreateNode("Cloth", mScene->GetRootNode())->SetNodeAttribute(nurb);
+    nurb->SetApplyFlipUV(true);
+    nurb->SetApplyFlipLinks(true);
+
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        KOzaNurb* loaded = Reload(*mScene, format).GetRootNode()->GetChild(1)->GetNurb();
+        ASSERT_TRUE(loaded && loaded->GetLinkCount() == 1);
+        EXPECT_EQ(loaded->GetUCount(), 3);
+        EXPECT_EQ(loaded->GetControlPoints()[loaded->GetLink(0)->GetControlPointIndices()[0]][0], 4);
+        ASSERT_EQ(loaded->GMC(), 1);
+        EXPECT_STREQ(loaded->GM(0)->GetName(), "Material::Silk");
+    }
+}
+
+} // namespace ozaplugins_200602
