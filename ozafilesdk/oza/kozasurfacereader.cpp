@@ -58,7 +58,7 @@ bool ReadDimensions(KOza& file, int& u, int& v) {
 /// Reads exactly count values; a field with another number of them is not read.
 template <typename T, typename Read>
 bool ReadVector(KOza& file, const char* name, T* values, int count, Read read) {
-    const KOza::ReadField field{file, name};
+    const KOza::ReadField field{file, name, 0};
     if (!field || !values || file.FieldReadGetCount() != count)
         return count == 0;
     (file.*read)(values, count);
@@ -68,13 +68,22 @@ bool ReadVector(KOza& file, const char* name, T* values, int count, Read read) {
 /// A NURBS block can contradict itself. Reading goes on with what is usable, and the file keeps the reason.
 void ReportError(KOza& file, kOzaError error, const char* text) { file.GetError().SetLastError(error, text); }
 
-int ReadNurbForm(KOza& file, int version) {
-    const KString text = file.FieldReadC();
-    const int form = FindText(kNurbFormRows, text, -1);
+int ReadNurbForm(KOza& file) {
+    const int form = FindText(kNurbFormRows, KString(file.FieldReadC()), -1);
     if (form < 0)
         ReportError(file, kOzaErrorInvalidData, "Type of nurb unknown (invalid data).");
-    const bool isKnown = form > 0 && (form != KOzaNurb::eClosed || version > 100);
-    return isKnown ? form : KOzaNurb::ePeriodic;
+    return std::max<int>(form, KOzaNurb::ePeriodic);
+}
+
+/// The oldest files call periodic surfaces closed, too. These have more knots.
+KOzaNurb::ENurbType GetNurbType(KOza& file, int form, int version, int count, int order,
+                                const char* knotVector) {
+    if (form == KOzaNurb::eClosed && version <= 100) {
+        const KOza::ReadField knots{file, knotVector, 0};
+        if (!knots || file.FieldReadGetCount() != std::int64_t(count) + order + 1)
+            return KOzaNurb::ePeriodic;
+    }
+    return static_cast<KOzaNurb::ENurbType>(form);
 }
 
 /// Adds triples of offsets to the vectors that the indices name. What has no vector is skipped.
@@ -131,15 +140,15 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
     int uForm = KOzaNurb::ePeriodic;
     int vForm = KOzaNurb::ePeriodic;
     if (const KOza::ReadField form{file, "Form"}) {
-        uForm = ReadNurbForm(file, version);
-        vForm = ReadNurbForm(file, version);
+        uForm = ReadNurbForm(file);
+        vForm = ReadNurbForm(file);
     }
     ReadSteps(file, nurb);
     int uCount = 0;
     int vCount = 0;
     if (ReadDimensions(file, uCount, vCount))
-        nurb.InitControlPoints(uCount, static_cast<KOzaNurb::ENurbType>(uForm), vCount,
-                               static_cast<KOzaNurb::ENurbType>(vForm));
+        nurb.InitControlPoints(uCount, GetNurbType(file, uForm, version, uCount, uOrder, "KnotVectorU"),
+                               vCount, GetNurbType(file, vForm, version, vCount, vOrder, "KnotVectorV"));
 
     const int pointCount = nurb.GetControlPointsCount();
     if (const KOza::ReadField points{file, "Points", 0};

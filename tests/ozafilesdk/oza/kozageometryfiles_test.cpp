@@ -154,6 +154,21 @@ TEST_F(GeometryFiles, MayNameAnElementThatItsFirstLayerHasReplaced) {
     EXPECT_EQ(GetMesh(*loaded).GetLayer(1)->GetUVs()->mDirectArray[0][0], 0);
 }
 
+TEST_F(GeometryFiles, HoldKnotsOfAllForms) {
+    KOzaNurb* nurb = mManager->CreateKOzaNurb();
+    nurb->SetOrder(3, 3);
+    nurb->InitControlPoints(4, KOzaNurb::eClosed, 5, KOzaNurb::ePeriodic);
+    for (int i = 0; i < nurb->GetUKnotCount(); ++i)
+        nurb->GetUKnotVector()[i] = i;
+    CreateNode("Ring", mScene->GetRootNode())->SetNodeAttribute(nurb);
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        const KOzaNurb* loaded = Reload(*mScene, format).GetRootNode()->GetChild(0)->GetNurb();
+        EXPECT_EQ(loaded->GetNurbUType(), KOzaNurb::eClosed);
+        EXPECT_EQ(loaded->GetNurbVType(), KOzaNurb::ePeriodic);
+        EXPECT_EQ(loaded->GetUKnotVector()[2], 2);
+    }
+}
+
 TEST_F(GeometryFiles, HoldFlippedSurfacesWithTheirMaterialAndSkin) {
     KOzaNurb* nurb = mManager->CreateKOzaNurb();
     nurb->SetOrder(2, 2);
