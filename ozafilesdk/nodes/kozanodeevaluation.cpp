@@ -78,6 +78,12 @@ KFCurveNode* KOzaNode::FindTransformChannel(const KOzaTakeNode* takeNode, ETrans
     return takeNode ? takeNode->FindTransformChannel(names[part]) : nullptr;
 }
 
+/// The time at which a channel plays, which the nodes above it may warp.
+static KTime GetChannelTime(const KFCurveNode& channel, KTime time) {
+    const KFCurveNode* parent = channel.GetParent();
+    return parent ? parent->GetWarpedTime(GetChannelTime(*parent, time), false) : time;
+}
+
 KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, bool applyLimits) {
     KOzaTRSCache::KLocal& local = GetTakeCache(time).mLocal[part];
     if (local.IsFor(time))
@@ -93,7 +99,7 @@ KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, 
         if (part == eRotation && channel->GetRotationOrder() != order)
             channel->SetRotationOrder(order);
         if (time)
-            channel->GeneralEvaluate(values, *time, &local.mKey);
+            channel->GeneralEvaluate(values, GetChannelTime(*channel, *time), &local.mKey);
         else
             channel->GetValue(values);
     }

@@ -47,7 +47,8 @@ KOzaSceneInfo* ReadSceneInfo(IOzaObject& file, KOzaSdkManager& manager, const ch
 /// The "Thumbnail" block, if there is a valid one.
 KOzaThumbnail* ReadThumbnail(IOzaObject& file, KOzaSdkManager& manager);
 
-/// Opens the file that a take names as its own, which stands beside the scene's. False when there is none.
+/// Opens the file that a take names as its own, which stands beside the scene's. False when there is none, or
+/// nothing of a take in it.
 bool OpenTakeFile(KOza& takeFile, KOza& file, const char* name);
 
 /// Fills the options from the summary; false when there is none.

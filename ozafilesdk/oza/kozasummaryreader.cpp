@@ -76,13 +76,13 @@ bool HasTemplateMark(KOza& file, const char* kind) {
 }
 
 /// "Objects" holds everything; the count is that of a summary, which leaves out the cameras of the settings.
-void CountObjects(KOza& file, Options& options) {
+void CountObjects(IOzaObject& file, Options& options, KOzaSdkManager& manager) {
     const KOza::ReadBlock objects{file, "Objects"};
     if (!objects)
         return;
     int models = 0;
     while (const KOza::ReadField model{file, "Model"}) {
-        const KString name = KOzaObject::RemovePrefix(file.FieldReadC());
+        const KString name = KOzaSdkManager::PrefixName("", file.FieldReadC());
         models += !KOzaGlobalCameraSettings::IsProducerCamera(name) && name != "Camera Switcher";
     }
     options.SetContentCount(Options::kContentModel, models);
@@ -92,11 +92,13 @@ void CountObjects(KOza& file, Options& options) {
 
     int characters = 0;
     while (const KOza::ReadField constraint{file, "Constraint"}) {
-        file.FieldReadC();
+        const bool isMark = KOzaObject::RemovePrefix(file.FieldReadC()) == kTemplateName;
+        options.mTemplate = options.mTemplate || isMark;
         characters += std::strcmp(file.FieldReadC(), "Character") == 0;
     }
     options.SetContentCount(Options::kContentCharacter, characters);
     options.SetContentCount(Options::kContentConstraint, file.FieldGetInstanceCount("Constraint"));
+    ReplaceSceneInfo(options, ReadSceneInfo(file, manager), manager);
 }
 
 /// Before version 6, each kind of object has a section of its own.
@@ -141,7 +143,19 @@ int OpenSummary(KOza& file) {
 
 bool OpenTakeFile(KOza& takeFile, KOza& file, const char* name) {
     const KString path = file.GetFullFilePath(name);
-    return FileIsRegular(path) && takeFile.ProjectOpenDirect(path, false, true);
+    if (!FileIsRegular(path) || !takeFile.ProjectOpenDirect(path, false, true))
+        return false;
+
+    // Anything may bear the name of a take, and opens as a text without fields.
+    constexpr const char* kContent[] = {"LocalTime",   "TimeWarps", "Model",     "Texture",
+                                        "GenericNode", "Material",  "Constraint"};
+    if (!takeFile.IsSectionCutOff() && std::ranges::any_of(kContent, [&](const char* field) {
+            return takeFile.FieldGetInstanceCount(field) > 0;
+        }))
+        return true;
+    takeFile.ProjectClose();
+    takeFile.GetError().SetLastErrorID(kOzaErrorCorrupted);
+    return false;
 }
 
 KOzaSceneInfo* ReadSceneInfo(IOzaObject& file, KOzaSdkManager& manager) {
@@ -167,7 +181,7 @@ KOzaThumbnail* ReadThumbnail(IOzaObject& file, KOzaSdkManager& manager) {
     KOzaThumbnail* thumbnail = manager.CreateKOzaThumbnail();
     thumbnail->SetDataFormat(static_cast<KOzaThumbnail::EDataFormat>(file.FieldReadI("Format", 0)));
     thumbnail->SetSize(static_cast<KOzaThumbnail::EImageSize>(file.FieldReadI("Size", 0)));
-    if (thumbnail->GetSizeInBytes() == 0 || file.FieldReadI("ImageEncoding", 0) != 0) {
+    if (!thumbnail->GetThumbnailImage() || file.FieldReadI("ImageEncoding", 0) != 0) {
         manager.DestroyKOzaThumbnail(thumbnail);
         return nullptr;
     }
@@ -203,7 +217,7 @@ void ReadOptionsInMainSection(IOzaObject& file, Options& options, KOzaSdkManager
     if (file.IsBeforeVersion6())
         CountSections(file, options, manager);
     else
-        CountObjects(file, options);
+        CountObjects(file, options, manager);
     options.SetContentCount(Options::kContentDevice, file.FieldGetInstanceCount("Device"));
     ReadTakeOptions(file, options, manager);
     file.FieldReadResetPosition();

@@ -1,3 +1,4 @@
+#include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozathumbnail.h"
@@ -36,6 +37,9 @@ bool IsTemplate(KOzaScene& scene) {
             return true;
     for (int i = 0; i < entity.GetGenericNodeCount(); ++i)
         if (isMark(entity.GetGenericNode(i)))
+            return true;
+    for (int i = 0; i < scene.GetConstraintCount(); ++i)
+        if (isMark(scene.GetConstraint(i)))
             return true;
     return false;
 }
@@ -121,7 +125,7 @@ void WriteSceneInfo(IOzaObject& file, KOzaSceneInfo* info) {
 }
 
 void WriteThumbnail(IOzaObject& file, KOzaThumbnail* thumbnail) {
-    if (!thumbnail || thumbnail->GetSize() == KOzaThumbnail::kNoSize)
+    if (!thumbnail || !thumbnail->GetThumbnailImage())
         return;
     const KOza::WriteBlock block(file, "Thumbnail");
     file.FieldWriteI("Version", 100);

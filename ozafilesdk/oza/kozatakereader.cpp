@@ -1,3 +1,5 @@
+#include "kbaselib/knamemap.h"
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefiltertimeshiftandscale.h"
@@ -51,38 +53,97 @@ private:
     void Add(KFCurveNode* node, int number) {
         node->Retain();
         mNodes.Add(node);
-        if (std::find(mKnown.begin(), mKnown.end(), number) != mKnown.end())
+        if (mKnown.FindEqual(static_cast<std::uintptr_t>(number)))
             return;
-        mKnown.Add(number);
+        mKnown.Add(static_cast<std::uintptr_t>(number), 1);
         mNumbers.Add(reinterpret_cast<std::uintptr_t>(node), number);
     }
 
     KSet mNumbers;
-    KArrayTemplate<int> mKnown;
+    KSet mKnown;
     /// Kept although no channel may use them.
     KArrayTemplate<KFCurveNode*> mNodes;
 };
 
+/// The keyed curves that say when something happens: those of nodes with all their layers, but in place of
+/// what plays under a time warp the curves of the warp.
+class TimeCurves {
+public:
+    void Add(KFCurveNode& node) {
+        for (KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
+            // The layers above play under it, too.
+            if (KFCurveNode* warp = layer->TimeWarpGet()) {
+                AddTimeWarp(*warp);
+                return;
+            }
+            if (KFCurve* curve = layer->FCurveGet(); curve && curve->KeyGetCount() > 0)
+                mCurves.push_back(curve);
+            for (int i = 0; i < layer->GetCount(); ++i)
+                Add(*layer->Get(i));
+        }
+    }
+
+    /// From plus to minus infinity when there are no keys.
+    KTimeSpan GetSpan() const {
+        KTime start = kPlusInfinity;
+        KTime stop = kMinusInfinity;
+        for (const KFCurve* curve : mCurves) {
+            start = std::min(start, curve->KeyGetTime(0));
+            stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
+        }
+        return {start, stop};
+    }
+
+    void Shift(KTime offset) {
+        KFCurveFilterTimeShiftAndScale filter;
+        filter.SetShift(offset);
+        for (KFCurve* curve : mCurves)
+            filter.Apply(*curve);
+    }
+
+private:
+    /// Many channels may share one.
+    void AddTimeWarp(KFCurveNode& warp) {
+        const auto key = reinterpret_cast<std::uintptr_t>(&warp);
+        if (mTimeWarps.FindEqual(key))
+            return;
+        mTimeWarps.Add(key, 1);
+        Add(warp);
+    }
+
+    KSdkVector<KFCurve*> mCurves;
+    KSet mTimeWarps;
+};
+
 // Merging of time warps and layers into the curves.
 
-/// What the curve shows when the warp tells its time: a new key for each period of the warp. Curves or warps
-/// with a single key, and warps that would take too many samples, change nothing.
-void ApplyTimeWarp(KFCurve& curve, const KFCurveNode& warp) {
-    const KFCurve* warpCurve = warp.FCurveGet();
-    if (!warpCurve || warpCurve->KeyGetCount() < 2 || curve.KeyGetCount() < 2)
+/// The number of samples that a warped curve takes; 0 for too many.
+int CountSamples(const KFCurve& warp) {
+    return GetSampleCount(warp.KeyGetTime(0), warp.KeyGetTime(warp.KeyGetCount() - 1),
+                          KFCURVE_GetPlotPeriod());
+}
+
+/// Warps with a single key change nothing.
+bool IsWarping(const KFCurveNode* warp) {
+    return warp && warp->FCurveGet() && warp->FCurveGet()->KeyGetCount() > 1;
+}
+
+/// What the curve shows when the warp tells its time: a new key for each period of the warp.
+void ApplyTimeWarp(KFCurve& curve, const KFCurve& warp) {
+    if (curve.KeyGetCount() < 2)
         return;
     const KTime period = KFCURVE_GetPlotPeriod();
-    const KTime start = warpCurve->KeyGetTime(0);
-    const KTime stop = warpCurve->KeyGetTime(warpCurve->KeyGetCount() - 1);
-    const int count = GetSampleCount(start, stop, period);
+    const KTime stop = warp.KeyGetTime(warp.KeyGetCount() - 1);
+    const int count = CountSamples(warp);
 
     KFCurve warped;
-    warped.CopyFrom(curve, false);
+    warped.SetColor(curve.GetColor());
+    warped.SetValue(curve.GetValue());
     warped.KeyModifyBegin(count);
-    KTime time = start;
+    KTime time = warp.KeyGetTime(0);
     for (int i = 0; i < count && time < stop; ++i, time = time + period) {
         KTime warpedTime;
-        warpedTime.SetSecondDouble(warpCurve->Evaluate(time));
+        warpedTime.SetSecondDouble(warp.Evaluate(time));
         warped.KeyAppendFast(time, curve.Evaluate(warpedTime));
     }
     warped.KeyModifyEnd();
@@ -90,36 +151,31 @@ void ApplyTimeWarp(KFCurve& curve, const KFCurveNode& warp) {
         curve.CopyFrom(warped);
 }
 
-/// False when the layers cannot be sampled; the node is then as it was.
+/// False when the layers cannot be sampled; they then stay, under the warp.
 bool MergeLayers(KFCurveNode& node, KFCurveNode* warp) {
-    KTime start = kPlusInfinity;
-    KTime stop = kMinusInfinity;
-    (warp ? *warp : node).GetAnimationInterval(start, stop);
-    const KTime period = KFCURVE_GetPlotPeriod();
-    if (GetSampleCount(start, stop, period) == 0)
-        return false;
-    constexpr unsigned kReplaceCurves = 16;
     // The plot takes the warp from the node.
-    KFCurveNode* own = node.TimeWarpGet();
-    if (!own && warp)
-        node.TimeWarpSet(warp);
-    if (KFCurve_PlotInLayers(&node, nullptr, 0, kReplaceCurves, start, stop, period, nullptr, nullptr, true,
-                             nullptr) != 1) {
-        node.TimeWarpSet(own);
+    node.TimeWarpSet(warp);
+    TimeCurves curves;
+    curves.Add(node);
+    const KTimeSpan span = curves.GetSpan();
+    constexpr unsigned kReplaceCurves = 16;
+    if (KFCurve_PlotInLayers(&node, nullptr, 0, kReplaceCurves, span.GetStart(), span.GetStop(),
+                             KFCURVE_GetPlotPeriod(), nullptr, nullptr, true, nullptr) != 1)
         return false;
-    }
     node.LayerSet(nullptr, true);
     return true;
 }
 
 void MergeLayerAndTimeWarp(KFCurveNode& node, KFCurveNode* inheritedWarp) {
     KFCurveNode* warp = node.TimeWarpGet() ? node.TimeWarpGet() : inheritedWarp;
+    if (IsWarping(warp) && CountSamples(*warp->FCurveGet()) == 0)
+        return;
     bool isMerged = false;
     if (node.LayerGet())
         isMerged = MergeLayers(node, warp);
     else {
-        if (warp && node.FCurveGet())
-            ApplyTimeWarp(*node.FCurveGet(), *warp);
+        if (IsWarping(warp) && node.FCurveGet())
+            ApplyTimeWarp(*node.FCurveGet(), *warp->FCurveGet());
         isMerged = warp != nullptr;
         for (int i = 0; i < node.GetCount(); ++i)
             MergeLayerAndTimeWarp(*node.Get(i), warp);
@@ -134,11 +190,22 @@ void MergeLayerAndTimeWarp(KFCurveNode& node, KFCurveNode* inheritedWarp) {
     }
 }
 
+/// What the take nodes of a file name, apart from what the entity finds fast.
+struct AnimatedNames {
+    explicit AnimatedNames(KOzaScene& scene) : Nodes(*scene.GetRootNode()) {
+        for (int i = 0; i < scene.GetConstraintCount(); ++i)
+            if (KOzaConstraint* constraint = scene.GetConstraint(i))
+                Constraints.Add(constraint->GetName(), constraint);
+    }
+    KOzaNodeNames Nodes;
+    KNameMap<KOzaConstraint> Constraints{true};
+};
+
 /// Reads one take into the objects of the scene.
 class TakeReader {
 public:
-    TakeReader(KOzaReadContext& context, const KOzaNodeNames& nodes, KOzaTakeInfo& info)
-        : mContext(context), mNodes(nodes), mInfo(info) {}
+    TakeReader(KOzaReadContext& context, const AnimatedNames& names, KOzaTakeInfo& info)
+        : mContext(context), mNames(names), mInfo(info) {}
 
     /// From the file of the take's own that it names, or else from its block.
     bool Read() {
@@ -180,15 +247,16 @@ private:
     KOzaTakeNodeContainer* FindObject(const char* kind, const KString& name) {
         KOzaEntity& entity = *mContext.Scene.GetEntity();
         if (std::strcmp(kind, "Model") == 0)
-            return KOzaObject::RemovePrefix(name) == "Camera Switcher" ? mContext.Scene.GetCameraSwitcher()
-                                                                       : mNodes.Find(name);
+            return name == "Camera Switcher" || name == "Model::Camera Switcher"
+                       ? mContext.Scene.GetCameraSwitcher()
+                       : mNames.Nodes.Find(name);
         if (std::strcmp(kind, "GenericNode") == 0)
             return entity.GetGenericNode(name);
         if (std::strcmp(kind, "Texture") == 0)
             return entity.GetTexture(name);
         if (std::strcmp(kind, "Material") == 0)
             return entity.GetMaterial(name);
-        return entity.GetConstraint(name);
+        return mNames.Constraints.Find(name);
     }
 
     void ReadObjects(KOza& file) {
@@ -229,56 +297,60 @@ private:
         const bool canMerge = std::strcmp(kind, "GenericNode") != 0 && std::strcmp(kind, "Constraint") != 0;
         if (canMerge && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps))
             MergeLayerAndTimeWarp(*root, nullptr);
+        if (take == object.GetDefaultTakeNode())
+            object.BindDefaultTake();
     }
 
     /// The last take is the one that was made last.
     KOzaTakeNode* FindTake(const KOzaTakeNodeContainer& object) const {
-        for (int i = object.GetTakeNodeCount() - 1; i > 0; --i)
+        for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i)
             if (std::strcmp(object.GetTakeNodeName(i), GetTakeName()) == 0)
                 return object.GetTakeNode(i);
         return nullptr;
     }
 
-    /// Calls the function with the take node of everything that an import offset moves.
-    template <typename Function> void VisitTakeNodes(Function function) {
+    /// Those of everything that an import offset moves.
+    TimeCurves GetTimeCurves() const {
         KOzaScene& scene = mContext.Scene;
         KOzaEntity& entity = *scene.GetEntity();
-        const auto visit = [&](const KOzaTakeNodeContainer* object) {
-            if (KOzaTakeNode* take = object ? FindTake(*object) : nullptr)
-                function(*take);
+        TimeCurves curves;
+        const auto add = [&](const KOzaTakeNodeContainer* object) {
+            if (const KOzaTakeNode* take = object ? FindTake(*object) : nullptr)
+                curves.Add(*take->GetKFCurveNode());
         };
-        visit(scene.GetCameraSwitcher());
+        add(scene.GetCameraSwitcher());
         for (int i = 0; i < entity.GetNodeCount(); ++i)
-            visit(entity.GetNode(i));
+            add(entity.GetNode(i));
         for (int i = 0; i < entity.GetMaterialCount(); ++i)
-            visit(entity.GetMaterial(i));
+            add(entity.GetMaterial(i));
         for (int i = 0; i < entity.GetTextureCount(); ++i)
-            visit(entity.GetTexture(i));
+            add(entity.GetTexture(i));
+        return curves;
     }
 
     /// Moves the animation by the import offset, or so that it starts there.
     void Shift() {
         KTime offset = mInfo.mImportOffset;
-        if (mInfo.mImportOffsetType != KOzaTakeInfo::eRelative) {
-            KTime start = kPlusInfinity;
-            KTime stop = kMinusInfinity;
-            VisitTakeNodes([&](const KOzaTakeNode& take) { take.GetAnimationInterval(start, stop); });
-            if (start > stop)
+        const bool isRelative = mInfo.mImportOffsetType == KOzaTakeInfo::eRelative;
+        if (isRelative && offset == KTime(0))
+            return;
+        TimeCurves curves = GetTimeCurves();
+        if (!isRelative) {
+            const KTimeSpan span = curves.GetSpan();
+            if (span.GetStart() > span.GetStop())
                 return;
-            offset = AddSaturated(offset, KTime(-start.GetTicks()));
+            offset = AddSaturated(offset, KTime(-span.GetStart().GetTicks()));
         }
         if (offset == KTime(0))
             return;
 
-        KFCurveFilterTimeShiftAndScale filter;
-        filter.SetShift(offset);
-        VisitTakeNodes([&](KOzaTakeNode& take) { filter.Apply(*take.GetKFCurveNode(), true); });
+        curves.Shift(offset);
         mInfo.mLocalTimeSpan.Set(AddSaturated(mInfo.mLocalTimeSpan.GetStart(), offset),
                                  AddSaturated(mInfo.mLocalTimeSpan.GetStop(), offset));
     }
 
     KOzaReadContext& mContext;
-    const KOzaNodeNames& mNodes;
+    const AnimatedNames& mNames;
     KOzaTakeInfo& mInfo;
 };
 
@@ -289,7 +361,7 @@ bool ReadAnimation(KOzaReadContext& context) {
     KOzaScene& scene = context.Scene;
     bool isRead = true;
     if (const KOza::ReadBlock takes{file, "Takes"}) {
-        const KOzaNodeNames nodes(*scene.GetRootNode());
+        const AnimatedNames names(scene);
         while (const KOza::ReadField take{file, "Take"}) {
             const KString name = file.FieldReadC();
             const auto& infos = context.Options.mTakeInfos;
@@ -302,7 +374,7 @@ bool ReadAnimation(KOzaReadContext& context) {
                 continue;
 
             KOzaTakeInfo& info = **found;
-            if (TakeReader(context, nodes, info).Read()) {
+            if (TakeReader(context, names, info).Read()) {
                 // In the scene, the take has its new name only.
                 KOzaTakeInfo sceneInfo = info;
                 if (!info.mImportName.IsEmpty())

@@ -1,0 +1,241 @@
+#include "kfcurve/kfcurvenode.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "tests/ozafilesdk/oza/fullscene.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
+#include "token/koza.h"
+
+#include <sys/stat.h>
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KFCurve;
+using Options = KStreamOptionsOza;
+
+/// A scene whose node "Arm" has the take "Walk", with keys at 1 and 2 seconds. Takes with time warps come
+/// from a file of their own, since no writer stores them.
+class TakeFiles : public SceneFileTest {
+protected:
+    static constexpr const char* kTakeFileName = "Walk.tak";
+
+    static KTime Seconds(double seconds) {
+        KTime time;
+        time.SetSecondDouble(seconds);
+        return time;
+    }
+
+    void SaveWalk(KOzaExporter::EFileFormat format = KOzaExporter::eOZABinary) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
+        scene->CreateTake("Walk");
+        for (const int second : {1, 2})
+            arm->GetTakeNode(1)->GetTranslationX()->KeyInsertValue(Seconds(second), second);
+        Save(*scene, format);
+    }
+
+    /// Loads the scene with options that the function has changed.
+    template <typename Change> KOzaScene& LoadWith(Change change) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        KOzaImporter* importer = mManager->CreateKOzaImporter();
+        importer->Initialize(mFile.c_str());
+        KStreamOptions* options = importer->GetImportOptions(KOzaImporter::eParseFile);
+        change(static_cast<Options&>(*options));
+        EXPECT_TRUE(importer->Import(*scene, options)) << importer->GetLastErrorString();
+        importer->ReleaseImportOptions(options);
+        mManager->DestroyKOzaImporter(importer);
+        return *scene;
+    }
+
+    static KOzaVector4 GetTranslation(KOzaScene& scene, const char* take, double second) {
+        KOzaNode* arm = scene.GetRootNode()->FindChild("Arm");
+        arm->SetCurrentTakeNode(take);
+        return arm->GetLocalTFromCurrentTake(Seconds(second), false);
+    }
+
+    /// A file for the take "Walk" of "Arm": X goes from 0 to 10 in the first second.
+    template <typename Change> void WriteTakeFile(Change changeChannels) {
+        KOza file;
+        file.ProjectCreateDirect((mFolder / kTakeFileName).c_str(), false);
+        KFCurveNode* transform = KFCurveNodeCreate("Transform", nullptr, KFCL_ADD, 0);
+        KFCurveNode* translation = transform->FindOrCreate("T", false);
+        translation->SetLayerType(KFCL_ADD, nullptr);
+        for (const char* axis : {"X", "Y", "Z"})
+            translation->FindOrCreate(axis);
+        AddRamp(*translation->Get(0)->FCurveGet(), 0, 1, 10);
+
+        // Two seconds late, and at half the speed.
+        KFCurveNode* warp = KFCurveNodeCreate("Warp", nullptr, 0, 0);
+        warp->Retain();
+        warp->CreateFCurve();
+        AddRamp(*warp->FCurveGet(), 2, 4, 1);
+        changeChannels(*transform, *translation, *warp);
+
+        KSet warps;
+        warps.Add(reinterpret_cast<std::uintptr_t>(warp), 7);
+        KFCurve_SetTWSet(&warps);
+        {
+            const KOza::WriteBlock block(file, "TimeWarps");
+            const KOza::WriteField field(file, "TW");
+            file.FieldWriteI(7);
+            const KOza::WriteBlock content(file);
+            warp->OzaStore(&file);
+        }
+        {
+            const KOza::WriteField field(file, "Model");
+            file.FieldWriteC("Model::Arm");
+            const KOza::WriteBlock content(file);
+            transform->OzaStore(&file, false, true);
+        }
+        KFCurve_SetTWSet(nullptr);
+        transform->Destroy();
+        warp->Release();
+        file.ProjectCloseSection();
+        file.ProjectClose();
+    }
+
+    static void AddRamp(KFCurve& curve, double start, double stop, double height) {
+        curve.KeyInsertValue(Seconds(start), 0);
+        curve.KeyInsertValue(Seconds(stop), height);
+        for (const int key : {0, 1})
+            curve.KeySetInterpolation(key, kCurveLinear);
+    }
+    static void AddLayer(KFCurveNode& translation, KFCurveNode* warp) {
+        KFCurveNode* layer = translation.LayerCreate(1, true);
+        AddRamp(*layer->Get(1)->FCurveGet(), 0, 1, 20);
+        layer->TimeWarpSet(warp);
+    }
+};
+
+TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
+    using Channels = void (*)(KFCurveNode & transform, KFCurveNode & translation, KFCurveNode & warp);
+    struct Case {
+        const char* Name;
+        Channels Change;
+        /// When the animation starts.
+        double Start;
+        /// The translation at 3 seconds.
+        double X, Y;
+    };
+    const Case cases[] = {
+        {"layer", [](auto&, auto& translation, auto&) { AddLayer(translation, nullptr); }, 0, 10, 20},
+        {"time warp", [](auto&, auto& translation, auto& warp) { translation.TimeWarpSet(&warp); }, 2, 5, 0},
+        {"time warp above", [](auto& transform, auto&, auto& warp) { transform.TimeWarpSet(&warp); }, 2, 5,
+         0},
+        {"layer under a time warp",
+         [](auto&, auto& translation, auto& warp) {
+             AddLayer(translation, nullptr);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 10},
+        {"layer with a time warp", [](auto&, auto& translation, auto& warp) { AddLayer(translation, &warp); },
+         0, 10, 10},
+        {"repetition under a time warp",
+         [](auto&, auto& translation, auto& warp) {
+             translation.Get(0)->FCurveGet()->SetPostExtrapolation(kExtrapolationRepetition);
+             translation.Get(0)->FCurveGet()->SetPostExtrapolationCount(3);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 0},
+        {"time warp too long for samples",
+         [](auto&, auto& translation, auto& warp) {
+             warp.FCurveGet()->KeyInsertValue(KTime(std::int64_t(1) << 62), 1);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 0},
+    };
+    SaveWalk();
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.Name);
+        WriteTakeFile(test.Change);
+        const auto load = [&](bool merges, KOzaTakeInfo::EImportOffsetType type,
+                              double offset) -> KOzaScene& {
+            return LoadWith([&](Options& options) {
+                options.SetOption(Options::kMergeLayersAndTimeWarps, merges);
+                options.mTakeInfos[0]->mImportOffsetType = type;
+                options.mTakeInfos[0]->mImportOffset = Seconds(offset);
+            });
+        };
+        KOzaScene& original = load(false, KOzaTakeInfo::eRelative, 0);
+        EXPECT_NEAR(GetTranslation(original, "Walk", 3)[0], test.X, 1e-4);
+        EXPECT_NEAR(GetTranslation(original, "Walk", 3)[1], test.Y, 1e-4);
+
+        struct Moved {
+            KOzaScene& Scene;
+            double Offset;
+            /// A warped curve keeps the value of the last frame before the end of the warp.
+            double Tolerance;
+        };
+        const Moved scenes[] = {{load(true, KOzaTakeInfo::eRelative, 5), 5, 10.0 / 60 + 1e-3},
+                                {load(false, KOzaTakeInfo::eAbsolute, 6), 6 - test.Start, 1e-4}};
+        for (const Moved& moved : scenes)
+            for (double second = -1; second < 8; second += 0.25)
+                for (const int axis : {0, 1})
+                    ASSERT_NEAR(GetTranslation(moved.Scene, "Walk", second + moved.Offset)[axis],
+                                GetTranslation(original, "Walk", second)[axis], moved.Tolerance)
+                        << "at " << second << " moved by " << moved.Offset;
+    }
+}
+
+TEST_F(TakeFiles, ComeFromFilesOfTheirOwnOnlyWhenTheseHoldTakes) {
+    WriteTakeFile([](auto&, auto&, auto&) {});
+    const std::string takeFile = mFolder.Read(kTakeFileName);
+    SaveWalk(KOzaExporter::eOZAASCII);
+    EXPECT_NEAR(GetTranslation(LoadWith([](Options&) {}), "Walk", 2)[0], 10, 1e-4);
+
+    const std::string others[] = {"", "Notes on this walk\n", mFolder.Read(kFileName),
+                                  takeFile.substr(0, takeFile.find("KeyCount"))};
+    const auto expectOwnTake = [&](const char* what) {
+        KOzaScene& scene = LoadWith(
+            [](Options& options) { EXPECT_EQ(options.mTakeInfos[0]->mLocalTimeSpan.GetStop(), Seconds(2)); });
+        EXPECT_NEAR(GetTranslation(scene, "Walk", 2)[0], 2, 1e-4) << what;
+    };
+    for (const std::string& content : others) {
+        mFolder.Write(kTakeFileName, content);
+        expectOwnTake(content.substr(0, 80).c_str());
+    }
+    const std::string path = mFolder / kTakeFileName;
+    remove(path.c_str());
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    expectOwnTake("pipe");
+}
+
+TEST_F(TakeFiles, GiveTakesTheirImportNames) {
+    SaveWalk();
+    for (const char* name : {"Run", "Default"}) {
+        KOzaScene& scene = LoadWith([&](Options& options) { options.mTakeInfos[0]->mImportName = name; });
+        EXPECT_STREQ(scene.GetCurrentTakeName(), name);
+        EXPECT_NEAR(GetTranslation(scene, name, 2)[0], 2, 1e-4);
+    }
+}
+
+TEST_F(TakeFiles, TellTheSameWithAndWithoutSummary) {
+    const auto describe = [](const Options& options) {
+        std::string text = options.mTemplate ? "template" : "scene";
+        for (int i = 0; i < Options::kContentCountCount; ++i)
+            text += " " + std::to_string(options.GetContentCount(Options::EContentCount(i)));
+        text += std::string(" ") + (options.mSceneInfo ? options.mSceneInfo->mTitle.ToChars() : "untitled");
+        for (const KOzaTakeInfo* info : options.mTakeInfos)
+            text += std::string(", ") + info->mName.ToChars() + " " + info->mDescription.ToChars() + " " +
+                    std::to_string(info->mLocalTimeSpan.GetStop().GetTicks());
+        return text + ", " + options.mCurrentTakeName.ToChars();
+    };
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        FillScene(*scene);
+        CreateNode("Set:Camera Switcher", scene->GetRootNode());
+        CreateNode("Set:~ozaexport~", scene->GetRootNode());
+        Save(*scene, format);
+        std::string summary;
+        LoadWith([&](Options& options) { summary = describe(options); });
+        EXPECT_THAT(summary, testing::StartsWith("template 12 "));
+
+        KOza file;
+        ASSERT_TRUE(file.ProjectOpenDirect(mFile.c_str()));
+        ASSERT_TRUE(file.ProjectRemoveLastExtensionSection());
+        file.ProjectClose();
+        for (const char* source : {"main section", "appended summary"})
+            LoadWith([&](Options& options) { EXPECT_EQ(describe(options), summary) << source; });
+    }
+}
+
+} // namespace ozaplugins_200602
