@@ -7,6 +7,7 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -119,14 +120,19 @@ KOzaNode* CreatePivotNode(const KOzaNode& node, const char* marker, const KOzaVe
     return pivotNode;
 }
 
-bool HasRotation(const KOzaVector4& rotation) { return rotation != KOzaVector4(); }
+/// Whether the node turns by this rotation: many have one that does not count, or only for their limits.
+bool HasRotation(const KOzaNode& node, const KOzaVector4& rotation) {
+    return node.GetKVTransform().UsesRotationSpace() && rotation != KOzaVector4();
+}
 
 bool HasPreRotation(const KOzaNode& node) {
     // Nothing stands above a scene's root.
     const bool isSceneRoot = node.GetEntity() && node.GetEntity()->GetRootNode() == &node;
-    return !isSceneRoot && HasRotation(node.GetPreRotation(KOzaNode::eSourceSet));
+    return !isSceneRoot && HasRotation(node, node.GetPreRotation(KOzaNode::eSourceSet));
 }
-bool HasPostRotation(const KOzaNode& node) { return HasRotation(node.GetPostRotation(KOzaNode::eSourceSet)); }
+bool HasPostRotation(const KOzaNode& node) {
+    return HasRotation(node, node.GetPostRotation(KOzaNode::eSourceSet));
+}
 
 // Folding them back.
 
@@ -138,8 +144,9 @@ bool IsPivotNode(const KOzaNode& node, const char* marker) {
 
 /// From now on the node's pre- and post-rotation count. What it had of them so far did not.
 void UseRotationSpace(KOzaNode& node) {
-    if (node.GetRotationActive())
+    if (std::as_const(node).GetKVTransform().UsesRotationSpace())
         return;
+    node.SetUseRotationSpaceForLimitOnly(KOzaNode::eSourceSet, false);
     node.SetRotationOrder(KOzaNode::eSourceSet, eEulerXYZ);
     node.SetPreRotation(KOzaNode::eSourceSet, KOzaVector4());
     node.SetPostRotation(KOzaNode::eSourceSet, KOzaVector4());

@@ -47,6 +47,8 @@ void KOzaPluginImportBase::Preprocess(KOzaNode* sceneRoot) {
         KmAA(product.m, world.m, global.m);
         if (!IsIdentity(product)) {
             mKeptRoots.Add(ToKey(root), 1);
+            // It may have been superfluous before, or stand where a destroyed one did.
+            mExcludedRoots.Remove(ToKey(root));
             continue;
         }
         mExcludedRoots.Add(ToKey(root), 1);

@@ -101,11 +101,12 @@ int FindExactClash(const KString& text) {
 }
 
 /// The name of a pair with the next number that makes a new name.
-KString GetFreeName(const KCharPtrSet& names, KCharPtrSet::Pair& pair, const char* suffix) {
+template <typename IsTaken>
+KString GetFreeName(KCharPtrSet::Pair& pair, const char* suffix, IsTaken isTaken) {
     KString name;
     do
         name = KString(pair.Key) + suffix + KNumberText::Integer(++pair.Value).ToChars();
-    while (names.FindEqual(name));
+    while (isTaken(name));
     return name;
 }
 
@@ -180,6 +181,7 @@ void KOzaRenamingStrategy::SetClashSoverType(EClashType type) {
     if (type == mClashType)
         return;
     mNames.Clear();
+    mReservedNames.Clear();
     mClashType = type;
 }
 
@@ -209,7 +211,10 @@ bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
 
     if (earlier && mClashType != eCaseClashes) {
         mNames.SetCaseSensitive(mCaseSensitive);
-        text = GetFreeName(mNames, *earlier, kExactClash);
+        mReservedNames.SetCaseSensitive(mCaseSensitive);
+        text = GetFreeName(*earlier, kExactClash, [this](const char* newName) {
+            return mNames.FindEqual(newName) || mReservedNames.FindEqual(newName);
+        });
         isRenamed = true;
         earlier = nullptr;
     }
@@ -241,10 +246,9 @@ bool KOzaRenamingStrategy::RenameFromOZA(KName& name) {
 
     if (mReplaceNonAlphaNum)
         ReplaceNonAlphaNum(text, "_", false);
-    if (!mNameSpace.IsEmpty()) {
+    if (!mNameSpace.IsEmpty())
         text = mNameSpace + mOutSymbol + text;
-        name.SetNameSpace(mNameSpace);
-    }
+    name.SetNameSpace(KString(text, std::max(text.ReverseFind(GetSymbol()), 0)));
     name.SetCurrentName(text);
     return isRenamed;
 }
@@ -305,7 +309,8 @@ void KOzaRenamingStrategy::RenameUnparentNameSpace(KOzaNode* node, bool clearNam
             if (part->IsEmpty() || above.FindNewName(*part))
                 continue;
             KCharPtrSet::Pair* earlier = mNameSpaces.FindEqual(*part);
-            const KString newPart = earlier ? GetFreeName(mNameSpaces, *earlier, kNameSpaceClash) : *part;
+            const auto isTaken = [this](const char* name) { return mNameSpaces.FindEqual(name) != nullptr; };
+            const KString newPart = earlier ? GetFreeName(*earlier, kNameSpaceClash, isTaken) : *part;
             mNameSpaces.Add(newPart, 0);
             above.Add(&current, *part, newPart);
             above.Add(&current, newPart, newPart);

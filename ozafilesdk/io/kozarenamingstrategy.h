@@ -31,11 +31,13 @@ public:
     virtual void SetCaseSensibility(bool caseSensitive) { mCaseSensitive = caseSensitive; }
     /// For names from the file only. On at first.
     virtual void SetReplaceNonAlphaNum(bool replace) { mReplaceNonAlphaNum = replace; }
-    /// Another type also forgets all names.
+    /// Another type also forgets all names, reserved ones included.
     void SetClashSoverType(EClashType type);
 
     /// Keeps a name from being given or left to anything.
     void TakeName(const char* name);
+    /// Keeps a name from being made for anything else than what bears it already.
+    void ReserveName(const char* name) { mReservedNames.Add(name, 0); }
 
     /// Gives a name record its new name and the namespace that this tells; true when a suffix came or went.
     bool Rename(KName& name) override;
@@ -85,6 +87,7 @@ private:
     // The names and the namespaces given so far, with the highest number that was put behind each.
     KCharPtrSet mNames;
     KCharPtrSet mNameSpaces;
+    KCharPtrSet mReservedNames;
 };
 
 } // namespace ozaplugins_200602

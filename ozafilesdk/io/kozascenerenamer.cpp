@@ -39,10 +39,13 @@ constexpr const char* kFileNames[] = {"Scene", "Camera Switcher"};
 class CameraNames {
 public:
     explicit CameraNames(KOzaScene& scene) : mScene(scene) {
-        const char* name = scene.GetGlobalCameraSettings().GetDefaultCamera();
-        if (!KOzaGlobalCameraSettings::IsBuiltInCamera(name) && scene.GetRootNode())
-            mDefaultCamera = scene.GetRootNode()->FindChild(name);
-        FindSwitcherCameras();
+        KOzaNameIndex cameras;
+        KArrayTemplate<KOzaNode*> nodes;
+        scene.GetEntity()->FillNodeArray(nodes, KOzaNodeAttribute::eCamera, true);
+        for (KOzaNode* node : nodes)
+            cameras.Add(*node);
+        FindDefaultCamera(cameras);
+        FindSwitcherCameras(cameras);
     }
 
     void Update() {
@@ -70,17 +73,21 @@ private:
         return node ? node->GetCameraSwitcher() : nullptr;
     }
 
-    /// A name that stands there twice means two cameras.
-    void FindSwitcherCameras() {
-        const KOzaCameraSwitcher* switcher = GetSwitcher();
-        if (!switcher || switcher->GetCameraNameCount() == 0)
+    /// Another node of that name is meant only if no camera has it.
+    void FindDefaultCamera(const KOzaNameIndex& cameras) {
+        const char* name = mScene.GetGlobalCameraSettings().GetDefaultCamera();
+        if (KOzaGlobalCameraSettings::IsBuiltInCamera(name))
             return;
-        KOzaNameIndex cameras;
-        KArrayTemplate<KOzaNode*> nodes;
-        mScene.GetEntity()->FillNodeArray(nodes, KOzaNodeAttribute::eCamera, true);
-        for (KOzaNode* node : nodes)
-            cameras.Add(*node);
+        mDefaultCamera = static_cast<KOzaNode*>(cameras.Find(KOzaSdkManager::PrefixName("Model::", name)));
+        if (!mDefaultCamera && mScene.GetRootNode())
+            mDefaultCamera = mScene.GetRootNode()->FindChild(name);
+    }
 
+    /// A name that stands there twice means two cameras.
+    void FindSwitcherCameras(const KOzaNameIndex& cameras) {
+        const KOzaCameraSwitcher* switcher = GetSwitcher();
+        if (!switcher)
+            return;
         KCharPtrSet useCounts;
         useCounts.SetCaseSensitive(true);
         for (unsigned i = 0; i < switcher->GetCameraNameCount(); ++i) {
@@ -178,6 +185,10 @@ void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
             for (const char* name : kFileNames) {
                 if (areNodes && rules.AvoidFileNames)
                     strategy.TakeName(name);
+            }
+            for (const KOzaObject* object : objects) {
+                if (object)
+                    strategy.ReserveName(object->GetNameWithoutNameSpacePrefix());
             }
             renameEach();
         }

@@ -22,16 +22,18 @@ bool KOzaNodeWalk::Step() {
         return true;
     }
 
-    // A node that was left on the way up may be gone; the one above it knows where to go on.
+    if (mWayUp && mLevels.GetCount() == 0)
+        return false;
+    Level& level = mLevels[mLevels.GetCount() - 1];
     if (mWayUp) {
-        if (mLevels.GetCount() == 0)
-            return false;
+        // A node that was left on the way up may be gone. What came behind it has taken its place then.
+        if (level.Node->GetChild(level.NextChild - 1) != mNode)
+            --level.NextChild;
     } else if (mSkipChildren) {
-        mLevels[mLevels.GetCount() - 1].NextChild = -1;
+        level.NextChild = -1;
         mSkipChildren = false;
     }
 
-    Level& level = mLevels[mLevels.GetCount() - 1];
     KOzaNode* child = level.NextChild >= 0 ? level.Node->GetChild(level.NextChild++) : nullptr;
     mWayUp = !child;
     if (child) {

@@ -133,6 +133,14 @@ TEST_F(PivotReplacementTest, PreRotationKeepsTheNodeInPlace) {
     expectSamePlace();
 }
 
+TEST_F(PivotReplacementTest, RotationsWithoutEffectGetNone) {
+    AddTurned("Unused", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetRotationActive(false);
+    AddTurned("Limits", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetUseRotationSpaceForLimitOnly(kSource, true);
+    const std::string tree = GetTree();
+    Export();
+    EXPECT_EQ(GetTree(), tree);
+}
+
 TEST_F(PivotReplacementTest, NodesOfUsersStay) {
     KOzaNode* shown = CreateNode("Lens__Pre_", mRoot);
     shown->SetNodeAttribute(mManager->CreateKOzaCamera());

@@ -37,6 +37,13 @@ TEST_F(KOzaPluginImportBaseTest, LeavesOutRootsThatMoveNothing) {
     }
     EXPECT_FALSE(import.IsExcludedOzaRoot(moving));
 
+    idle->SetDefaultT({1, 0, 0, 1});
+    idle->InvalidateEvaluation();
+    import.Preprocess(scene);
+    EXPECT_FALSE(import.IsExcludedOzaRoot(idle));
+    idle->SetDefaultT(KOzaVector4());
+    idle->InvalidateEvaluation();
+
     // The host's axes undo those of the file.
     PlainImport turning;
     turning.World.SetR({90, 0, 0, 1});

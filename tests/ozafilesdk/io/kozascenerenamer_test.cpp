@@ -119,8 +119,8 @@ TEST_F(KOzaSceneRenamerTest, NamesComeBackFromFiles) {
     const Names original = GetNames();
     EXPECT_THAT(Rename(5), ElementsAreArray(original));
 
-    const Names inFile = {"Scene_ncl1_1", "Camera Switcher_ncl1_1", "Arm", "Arm_ncl2_ul1",
-                          "Arm_ncl1_1",   "Arm_ncl1_1_ncl1_1"};
+    const Names inFile = {"Scene_ncl1_1", "Camera Switcher_ncl1_1", "Arm", "Arm_ncl2_ul1", "Arm_ncl1_2",
+                          "Arm_ncl1_1"};
     EXPECT_THAT(Rename(KOzaSceneRenamer::eToOza), ElementsAreArray(inFile));
     EXPECT_THAT(Rename(KOzaSceneRenamer::eToOza), ElementsAreArray(inFile));
     EXPECT_THAT(Rename(KOzaSceneRenamer::eFromOza),
@@ -128,6 +128,15 @@ TEST_F(KOzaSceneRenamerTest, NamesComeBackFromFiles) {
 
     EXPECT_THAT(Rename(KOzaSceneRenamer::eToOzaExactly),
                 ElementsAre("Scene_ncl1_1", "Camera_Switcher", "Arm", "arm", "Arm_ncl1_1", "Arm_ncl1_2"));
+}
+
+TEST_F(KOzaSceneRenamerTest, NewNamesDoNotClashWithLaterOnes) {
+    for (const char* name : {"Rig:A", "Rig:A", "Rig:a_NCL1_1"})
+        Add(name);
+    EXPECT_THAT(Rename(KOzaSceneRenamer::eToOza), ElementsAre("Rig:A", "Rig:A_ncl1_2", "Rig:a_NCL1_1"));
+
+    Rename(KOzaSceneRenamer::eFromOzaExactly);
+    EXPECT_STREQ(mScene->GetRootNode()->GetChild(1)->GetNameRecord().GetNameSpace(), "Rig");
 }
 
 TEST_F(KOzaSceneRenamerTest, EachHierarchyGetsItsOwnNameSpaces) {
@@ -198,6 +207,14 @@ TEST_F(KOzaSceneRenamerTest, WhoKnowsNodesByNameFollows) {
     EXPECT_STREQ(pose->GetNodeName(0), "Eye");
     EXPECT_STREQ(pose->GetNodeName(1), "Gone");
     EXPECT_STREQ(mScene->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Top");
+}
+
+TEST_F(KOzaSceneRenamerTest, TheDefaultCameraIsNoOtherNodeOfItsName) {
+    Add("Eye");
+    Add("Eye")->SetNodeAttribute(mManager->CreateKOzaCamera());
+    mScene->GetGlobalCameraSettings().SetDefaultCamera("Eye");
+    Rename(KOzaSceneRenamer::eToOza);
+    EXPECT_STREQ(mScene->GetGlobalCameraSettings().GetDefaultCamera(), "Eye_ncl1_1");
 }
 
 } // namespace

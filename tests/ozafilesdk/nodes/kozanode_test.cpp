@@ -45,6 +45,13 @@ TEST_F(KOzaNodeTest, FindsChildrenDepthFirst) {
     for (KOzaNodeWalk walk(root); walk.Step();)
         steps += (walk.IsWayUp() ? "-" : "+") + std::string(walk.GetNode()->GetNameOnly().ToChars());
     EXPECT_EQ(steps, "+Root+First+Paw-Paw-First+Hand-Hand-Root");
+
+    // A node may go when all below it is done.
+    for (KOzaNodeWalk walk(root); walk.Step();) {
+        if (walk.IsWayUp() && walk.GetNode() != root)
+            mManager->DestroyKOzaNode(walk.GetNode(), false);
+    }
+    EXPECT_EQ(root->GetChildCount(), 0);
 }
 
 TEST_F(KOzaNodeTest, SubtreesFollowTheirParentWhateverTheirNames) {
