@@ -1,9 +1,5 @@
-#include "ozafilesdk/kozaexporter.h"
-#include "ozafilesdk/kozaimporter.h"
-#include "tests/kbaselib/scratchdirectory.h"
-#include "tests/ozafilesdk/nodes/scenefixture.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
-#include "tests/kbaselib/scratchdirectory.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
 
 namespace ozaplugins_200602 {
 
@@ -15,29 +11,7 @@ struct Form {
     bool IsBeforeVersion6 = false;
 };
 
-class SceneFiles : public SceneTest, public testing::WithParamInterface<Form> {
-protected:
-    bool Save(KOzaScene& scene, Exporter::EFileFormat format) {
-        Exporter* exporter = mManager->CreateKOzaExporter();
-        exporter->Initialize(mFile.c_str());
-        exporter->SetFileFormat(format);
-        const bool saved = exporter->Export(scene);
-        EXPECT_TRUE(saved) << exporter->GetLastErrorString();
-        mManager->DestroyKOzaExporter(exporter);
-        return saved;
-    }
-    bool Load(KOzaScene& scene) {
-        KOzaImporter* importer = mManager->CreateKOzaImporter();
-        importer->Initialize(mFile.c_str());
-        const bool loaded = importer->Import(scene);
-        EXPECT_TRUE(loaded) << importer->GetLastErrorString();
-        mManager->DestroyKOzaImporter(importer);
-        return loaded;
-    }
-
-    ScratchDirectory mFolder;
-    std::string mFile = mFolder / "scene.oza";
-};
+class SceneFiles : public SceneFileTest, public testing::WithParamInterface<Form> {};
 
 TEST_P(SceneFiles, HoldEverything) {
     KOzaScene* scene = mManager->CreateKOzaScene();
