@@ -168,7 +168,10 @@ public:
     /// Null for a new property that has no owner or is of a type that is not known here.
     KProperty* FindOrCreate(const PropertyEntry& entry) {
         KProperty* property = FindInList(entry.Name);
-        if (property || !mOwner || !mOwnerWatch.IsAlive())
+        if (!mOwner || !mOwnerWatch.IsAlive())
+            return property;
+        // What users add may be called like a member of another object in the list.
+        if (property && (!entry.Has(kUser) || property->IsDynamic() || property->GetOwnerObject() == mOwner))
             return property;
         property = mOwner->FindPropertyByName(KPropertyInfo::GetFilteredName(entry.Name));
         return property || entry.Type == kPropertyUnknown ? property : Create(entry);

@@ -110,7 +110,7 @@ void KOzaMarker::RemoveChannels(KOzaTakeNode* takeNode) {
 void KOzaMarker::SetDefaultValue(const KOzaChannelRow& row, double value) {
     for (const KOzaChannelRow& own : GetChannels()) {
         if (&own == &row)
-            KOzaChannels(GetNode()).SetValue(row, value);
+            KOzaChannels(GetNode(), mProperties).SetValue(row, value);
     }
 }
 

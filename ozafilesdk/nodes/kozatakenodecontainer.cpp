@@ -328,20 +328,30 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
     return found && channel == found->GetName() ? found : nullptr;
 }
 
-void KOzaTakeNodeContainer::RenameProperty(KProperty& property, const char* name) {
-    std::vector<KFCurveNode*> channels;
-    for (const KOzaTakeNode* takeNode : mTakeNodes)
-        if (KFCurveNode* channel = FindPropertyChannel(property, *takeNode))
-            channels.push_back(channel);
+void KOzaTakeNodeContainer::ExchangePropertyNames(std::span<KOzaPropertyName> names) {
+    // Each new name costs the takes their index of names, so all channels are found before.
+    std::vector<std::vector<KFCurveNode*>> channels(names.size());
+    for (std::size_t i = 0; i < names.size(); ++i)
+        for (const KOzaTakeNode* takeNode : mTakeNodes)
+            if (const KProperty* property = names[i].Property.Get())
+                if (KFCurveNode* channel = FindPropertyChannel(*property, *takeNode))
+                    channels[i].push_back(channel);
 
-    // Somebody may refuse the new name, so the channels follow what came of it.
-    KPlugWatch watch(&property);
-    property.SetPropertyName(name, false);
-    for (KFCurveNode* channel : channels) {
-        if (!watch.IsAlive())
-            return;
-        channel->SetName(property.GetPropertyName());
-        channel->SetTimeWarpName(property.GetPropertyName());
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        KProperty* property = names[i].Property.Get();
+        if (!property)
+            continue;
+        const KString formerName = property->GetPropertyName();
+        property->SetPropertyName(names[i].Name, false);
+        names[i].Name = formerName;
+
+        // Somebody may refuse the new name, so the channels follow what came of it.
+        for (KFCurveNode* channel : channels[i]) {
+            if (!names[i].Property.Get())
+                break;
+            channel->SetName(property->GetPropertyName());
+            channel->SetTimeWarpName(property->GetPropertyName());
+        }
     }
 }
 

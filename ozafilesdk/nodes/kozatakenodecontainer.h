@@ -1,8 +1,11 @@
 #pragma once
 
+#include "kobject/kplughandle.h"
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/nodes/kozatakenode.h"
+
+#include <span>
 
 namespace ozaplugins_200602_KFCurve {
 struct KFCurveEvent;
@@ -109,8 +112,13 @@ public:
     /// properties and takes together finds them here, and nowhere else.
     KFCurveNode* FindPropertyChannel(const KProperty& property, const KOzaTakeNode& takeNode) const;
 
-    /// The property's channels get the name as well, in all takes.
-    void RenameProperty(KProperty& property, const char* name);
+    struct KOzaPropertyName {
+        ozaplugins_200602_KBaselib::HdlKObjectTemplate<KProperty> Property;
+        KString Name;
+    };
+    /// Gives properties other names, and their channels in all takes with them. The list then has the names
+    /// from before, for the way back.
+    void ExchangePropertyNames(std::span<KOzaPropertyName> names);
 
     /// Builds the channel of a property, with the property's value. In the default take it is bound. Does
     /// nothing when there is one already or the name is taken.

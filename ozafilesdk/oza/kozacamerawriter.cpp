@@ -43,6 +43,7 @@ void WriteCameraBeforeVersion6(KOzaWriteContext& context, KOzaCamera& camera, bo
     if (const char* media = camera.GetBackgroundMediaName())
         file.FieldWriteC("Media", media);
     KOzaWriteFields(file, kCameraDisplayFields, camera);
+    file.FieldWriteD("CameraOrthoZoom", camera.GetOrthoZoom());
 
     const KOza::WriteBlock block(file, "CameraAndLens");
     {
@@ -65,6 +66,13 @@ void WriteCameraBeforeVersion6(KOzaWriteContext& context, KOzaCamera& camera, bo
         file.FieldWriteI(camera.GetUseAccumulationBuffer());
     }
     file.FieldWriteI("UseOverSamplingTime", camera.GetRenderOptionsUsageTime());
+}
+
+/// What the camera index counts.
+void WriteCameraNames(KOza& file, const KOzaCameraSwitcher& switcher) {
+    const KOza::WriteField names(file, "CameraIndexName");
+    for (unsigned i = 0; i < switcher.GetCameraNameCount(); ++i)
+        file.FieldWriteC(switcher.GetCameraName(i));
 }
 
 } // namespace
@@ -115,11 +123,8 @@ void WriteKOzaCameraSwitcher(KOzaWriteContext& context, KOzaCameraSwitcher& swit
     file.FieldWriteC("Name", isBefore ? "Camera Switcher" : "Model::Camera Switcher");
     file.FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     file.FieldWriteI("CameraName", 100);
-    if (isBefore)
-        return;
-    const KOza::WriteField names(file, "CameraIndexName");
-    for (unsigned i = 0; i < switcher.GetCameraNameCount(); ++i)
-        file.FieldWriteC(switcher.GetCameraName(i));
+    if (!isBefore)
+        WriteCameraNames(file, switcher);
 }
 
 void WriteCameraSwitcher(KOzaWriteContext& context) {
@@ -139,6 +144,11 @@ void WriteCameraSwitcher(KOzaWriteContext& context) {
     WriteKOzaNodeTarget(context, *node);
     WriteKOzaNodeAnimatedProperties(context, *node);
     WriteKOzaNodeAttribute(context, *node);
+
+    // A switcher without names counts the cameras of the scene.
+    const KOzaCameraSwitcher* switcher = node->GetCameraSwitcher();
+    if (switcher && switcher->GetCameraNameCount() > 0)
+        return WriteCameraNames(file, *switcher);
     const KOza::WriteField names(file, "CameraIndexName");
     for (const KOzaNode* camera : cameras)
         file.FieldWriteC(camera->GetName());

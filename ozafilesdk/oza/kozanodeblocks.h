@@ -48,7 +48,8 @@ KString GetUserPropertyNameBeforeVersion6(const KOzaUserProperty& property);
 
 /// The top-level blocks of a file before version 6.
 void ReadNodes(KOzaReadContext& context);
-/// The content of the block that is open. Type is its kind text; null where the block's "Type" alone counts.
+/// The content of the block that is open. Type is its kind text; empty before version 6, where the block's
+/// "Type" alone counts.
 void ReadKOzaNode(KOzaReadContext& context, KOzaNode& node, const char* type);
 void ReadKOzaNodeShading(KOzaReadContext& context, KOzaNode& node);
 void ReadKOzaNodeCullingType(KOzaReadContext& context, KOzaNode& node);

@@ -1,3 +1,4 @@
+#include "kobject/kpropertytable.h"
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozacameraswitcher.h"
 #include "ozafilesdk/attributes/kozalight.h"
@@ -56,6 +57,13 @@ KOzaColor ReadColorChannel(KOza& file, KOzaColor color) {
     return color;
 }
 
+/// The reach of an effector may stand among the properties, too; they take it with its data type.
+void AddReachProperties(KOzaMarkerProperties& properties) {
+    for (const char* name : {"IK Reach Translation", "IK Reach Rotation"})
+        if (!properties.FindPropertyByName(name))
+            KDeclareAnimated(KMakeAnimatedRow(name, name), properties);
+}
+
 void ReadMarker(KOzaReadContext& context, KOzaNode& node, int type) {
     KOza& file = context.File;
     KOzaMarker* marker = context.Manager.CreateKOzaMarker();
@@ -67,8 +75,10 @@ void ReadMarker(KOzaReadContext& context, KOzaNode& node, int type) {
         marker->SetColor(KOzaReadTriple(file, "Color", marker->GetColor()));
         marker->SetShowLabel(file.FieldReadI("ShowLabel", marker->GetShowLabel()) != 0);
         marker->SetIKPivot(KOzaReadTriple(file, "IKPivot", marker->GetIKPivot()));
-    } else if (context.IsBeforeVersion6())
+    } else
         marker->SetColor(ReadColorChannel(file, marker->GetColor()));
+    if (type == KOzaMarker::eEffectorIK)
+        AddReachProperties(*marker->GetPropertyHandler());
     if (const KOza::ReadField reach{file, "IKReachTranslation"})
         marker->SetDefaultIKReachTranslation(file.FieldReadD());
     if (const KOza::ReadField reach{file, "IKReachRotation"})
@@ -174,8 +184,10 @@ bool IsCameraSwitcher(KOza& file, const KOzaNode& node) {
 bool ReadAttribute(KOzaReadContext& context, KOzaNode& node, const char* kind) {
     KOza& file = context.File;
     KString type = kind;
-    if (const KOza::ReadField field{file, "Type"})
-        type = file.FieldReadC();
+    // A model of version 6 always tells its kind, if only that it is a mesh.
+    if (!type.IsEmpty() || file.ProjectGetSectionVersion(0) < 6000)
+        if (const KOza::ReadField field{file, "Type"})
+            type = file.FieldReadC();
     if (type.IsEmpty())
         type = !context.IsBeforeVersion6() && IsCameraSwitcher(file, node) ? "CameraSwitcher" : "Mesh";
     for (const AttributeType& row : kAttributeTypes) {
@@ -208,11 +220,19 @@ void ReadLimitsOfKind(KOza& file, KOzaLimitsUtilities& limits, const LimitRow& r
     }
 }
 
-void SwitchOffMissingLimits(KOzaLimits limits) {
-    const KOzaVector4 min = limits.GetLimitMin();
-    const KOzaVector4 max = limits.GetLimitMax();
+void SwitchOffMissingLimits(KOzaLimits limits, double neutral) {
+    KOzaVector4 min = limits.GetLimitMin();
+    KOzaVector4 max = limits.GetLimitMax();
     limits.SetLimitMinActive(min[0] > -kNoLimit, min[1] > -kNoLimit, min[2] > -kNoLimit);
     limits.SetLimitMaxActive(max[0] < kNoLimit, max[1] < kNoLimit, max[2] < kNoLimit);
+    for (int axis = 0; axis < 3; ++axis) {
+        if (min[axis] <= -kNoLimit)
+            min[axis] = neutral;
+        if (max[axis] >= kNoLimit)
+            max[axis] = neutral;
+    }
+    limits.SetLimitMin(min);
+    limits.SetLimitMax(max);
 }
 
 struct PivotField {
@@ -421,7 +441,7 @@ void ReadKOzaNodeLimits(KOzaReadContext& context, KOzaNode& node) {
     for (const LimitRow& row : kLimitRows) {
         ReadLimitsOfKind(file, limits, row);
         if (limits.GetEnable(row.Type))
-            SwitchOffMissingLimits(node.GetLimits().*row.Limits);
+            SwitchOffMissingLimits(node.GetLimits().*row.Limits, row.Neutral);
     }
 
     limits.SetRotationType(static_cast<KOzaLimitsUtilities::ERotationType>(

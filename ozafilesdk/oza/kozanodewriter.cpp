@@ -82,6 +82,19 @@ void WriteNullBeforeVersion6(KOza& file, const KOzaNull* null) {
     WriteSizeAndColor(file, null ? null->GetSize() : 100);
 }
 
+/// How far an effector is reached. Before version 6, a channel tells it where it is animated.
+void WriteReach(KOza& file, const KOzaNode& node, const KOzaMarker& marker, bool isBeforeVersion6) {
+    if (marker.GetType() != KOzaMarker::eEffectorIK)
+        return;
+    const auto hasChannel = [&](const KDataType* type) {
+        return isBeforeVersion6 && node.IsChannelAnimated(nullptr, nullptr, type);
+    };
+    if (!hasChannel(KDataTypeIKReachTranslation::DataType))
+        file.FieldWriteD("IKReachTranslation", marker.GetDefaultIKReachTranslation());
+    if (!hasChannel(KDataTypeIKReachRotation::DataType))
+        file.FieldWriteD("IKReachRotation", marker.GetDefaultIKReachRotation());
+}
+
 void WriteMarkerBeforeVersion6(KOza& file, KOzaNode& node, const KOzaMarker& marker) {
     WriteTypeAndFlags(file, kMarkerTypes.GetText(marker.GetType(), nullptr), {"Marker"});
     const KOzaColor color = marker.GetColor();
@@ -92,14 +105,9 @@ void WriteMarkerBeforeVersion6(KOza& file, KOzaNode& node, const KOzaMarker& mar
         file.FieldWriteD("Size", marker.GetSize());
         KOzaWriteTriple(file, "Color", color);
         file.FieldWriteI("ShowLabel", marker.GetShowLabel());
+        KOzaWriteTriple(file, "IKPivot", marker.GetIKPivot());
     }
-    if (marker.GetType() == KOzaMarker::eEffectorIK) {
-        // Else the animation tells.
-        if (!node.IsChannelAnimated(nullptr, nullptr, KDataTypeIKReachTranslation::DataType))
-            file.FieldWriteD("IKReachTranslation", marker.GetDefaultIKReachTranslation());
-        if (!node.IsChannelAnimated(nullptr, nullptr, KDataTypeIKReachRotation::DataType))
-            file.FieldWriteD("IKReachRotation", marker.GetDefaultIKReachRotation());
-    }
+    WriteReach(file, node, marker, true);
 
     const KOza::WriteField channel(file, "Channel");
     file.FieldWriteC("Color");
@@ -299,7 +307,7 @@ KString GetUserPropertyNameAfterReading(const KOzaUserProperty& property) {
 KString GetUserPropertyNameBeforeVersion6(const KOzaUserProperty& property) {
     const KString name = property.GetName();
     const KString ending = GetTypeEnding(property);
-    const bool hasEnding = name.GetLen() > ending.GetLen() && name.Right(ending.GetLen()) == ending;
+    const bool hasEnding = name.GetLen() >= ending.GetLen() && name.Right(ending.GetLen()) == ending;
     return hasEnding ? name.Left(name.GetLen() - ending.GetLen()) : name;
 }
 
@@ -384,9 +392,11 @@ void WriteKOzaNodeAttribute(KOzaWriteContext& context, KOzaNode& node) {
     const Attribute* attribute = node.GetNodeAttribute();
     switch (attribute ? attribute->GetAttributeType() : Attribute::eNull) {
     case Attribute::eNull:
-    case Attribute::eMarker:
     case Attribute::eSkeleton:
         return WriteNodeType(context, node);
+    case Attribute::eMarker:
+        WriteNodeType(context, node);
+        return WriteReach(context.File, node, *node.GetMarker(), false);
     case Attribute::eCamera:
         return WriteKOzaCamera(context, *node.GetCamera());
     case Attribute::eLight:

@@ -110,8 +110,12 @@ void ReadProducerCameras(KOzaReadContext& context) {
         const KString name = ConvertCameraName(file.FieldReadC());
         KOzaNode* node = context.Scene.GetGlobalCameraSettings().GetCameraNode(name);
         const KOza::ReadBlock content{file};
-        if (content && node && node->GetCamera())
-            ReadKOzaCamera(context, *node->GetCamera());
+        if (!content || !node || !node->GetCamera())
+            continue;
+        // The version of the node comes before that of the camera.
+        if (file.FieldGetInstanceCount("Version") > 1)
+            file.FieldReadI("Version", 0);
+        ReadKOzaCamera(context, *node->GetCamera());
     }
 }
 

@@ -50,35 +50,37 @@ public:
         for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
             if (node->GetPropertyCount(KOzaUserProperty::eUser) == 0)
                 continue;
+            Names names;
             for (int i = 0; i < node->GetPropertyCount(); ++i)
-                Change(*node, *node->GetProperty(i));
+                AddName(names, *node, *node->GetProperty(i));
+            node->ExchangePropertyNames(names);
+            mFormerNames.emplace_back(node, std::move(names));
         }
     }
     ~PropertyNames() {
-        for (const Former& former : mFormerNames)
-            if (KProperty* property = former.Property.Get())
-                former.Node->RenameProperty(*property, former.Name);
+        for (auto& [node, names] : mFormerNames)
+            node->ExchangePropertyNames(names);
     }
     PropertyNames(const PropertyNames&) = delete;
     PropertyNames& operator=(const PropertyNames&) = delete;
 
 private:
-    struct Former {
-        KOzaNode* Node;
-        HdlKObjectTemplate<KProperty> Property;
-        KString Name;
-    };
+    using Names = std::vector<KOzaNode::KOzaPropertyName, KSdkAllocator<KOzaNode::KOzaPropertyName>>;
 
-    void Change(KOzaNode& node, const KOzaUserProperty& property) {
-        const KString name = property.GetName();
-        const KString newName = GetUserPropertyNameAfterReading(property);
-        if (!property.GetFlag(KOzaUserProperty::eUser) || newName == name || node.FindPropertyByName(newName))
+    static void AddName(Names& names, KOzaNode& node, const KOzaUserProperty& property) {
+        // One of an unknown type has no property.
+        if (!property.GetKProperty() || !property.GetFlag(KOzaUserProperty::eUser))
             return;
-        mFormerNames.push_back({&node, property.GetKProperty(), name});
-        node.RenameProperty(*property.GetKProperty(), newName);
+        const KString name = property.GetName();
+        KString newName = GetUserPropertyNameAfterReading(property);
+        const KString typeEnding = newName.Mid(GetUserPropertyNameBeforeVersion6(property).GetLen());
+        while (newName != name && node.FindPropertyByName(newName))
+            newName = newName + typeEnding;
+        if (newName != name)
+            names.push_back({property.GetKProperty(), newName});
     }
 
-    std::vector<Former, KSdkAllocator<Former>> mFormerNames;
+    std::vector<std::pair<KOzaNode*, Names>, KSdkAllocator<std::pair<KOzaNode*, Names>>> mFormerNames;
 };
 
 void WriteModels(KOzaWriteContext& context) {

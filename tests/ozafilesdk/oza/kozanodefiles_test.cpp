@@ -1,0 +1,161 @@
+#include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/attributes/kozacameraswitcher.h"
+#include "ozafilesdk/attributes/kozamarker.h"
+#include "ozafilesdk/attributes/kozanull.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozatakenode.h"
+#include "ozafilesdk/nodes/kozauserproperty.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "tests/ozafilesdk/oza/scenefilefixture.h"
+
+namespace ozaplugins_200602 {
+
+using Exporter = KOzaExporter;
+
+/// What only some nodes have, and what comes back of it in either version.
+class NodeFiles : public SceneFileTest, public testing::WithParamInterface<Exporter::EFileFormat> {
+protected:
+    KOzaNode* AddNode(const char* name, KOzaNodeAttribute* attribute = nullptr) {
+        KOzaNode* node = CreateNode(name, mScene->GetRootNode());
+        node->SetNodeAttribute(attribute);
+        return node;
+    }
+    KOzaUserProperty* AddProperty(KOzaNode& node, const char* name, const char* type, double value) {
+        KOzaUserProperty* property = mManager->CreateKOzaUserProperty(name, type, "");
+        property->ModifyFlag(KOzaUserProperty::eUser, true);
+        property->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        node.AddProperty(property);
+        property->SetDefaultValue(value);
+        return property;
+    }
+    KOzaScene& Reload() { return SceneFileTest::Reload(*mScene, GetParam()); }
+    static KOzaNode& Find(KOzaScene& scene, const char* name) {
+        return *scene.GetRootNode()->FindChild(name);
+    }
+
+    bool IsBeforeVersion6() const { return GetParam() == Exporter::eOZA5ASCII; }
+
+    KOzaScene* mScene = mManager->CreateKOzaScene();
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, NodeFiles, testing::Values(Exporter::eOZAASCII, Exporter::eOZA5ASCII),
+                         [](const auto& info) {
+                             return info.param == Exporter::eOZAASCII ? "Version6" : "Version5";
+                         });
+
+/// Names that attributes have too, and names that differ in the type that old files put behind them.
+TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
+    const struct {
+        const char* Name;
+        const char* NameFromVersion5;
+        double Value;
+    } properties[] = {
+        {"Size", "Size (Real) (Real)", 1}, {"Size (Real)", "Size (Real)", 2}, {"X", "X (Real)", 3}};
+    KOzaNode* nodes[] = {AddNode("Plain"), AddNode("Null", mManager->CreateKOzaNull()),
+                         AddNode("Mark", mManager->CreateKOzaMarker())};
+    for (KOzaNode* node : nodes) {
+        for (const auto& property : properties)
+            AddProperty(*node, property.Name, "Real", property.Value);
+        // Nothing stands behind one of an unknown type.
+        AddProperty(*node, "Odd", "Unidentified", 0);
+    }
+
+    KOzaScene& loaded = Reload();
+    for (const char* name : {"Plain", "Null", "Mark"}) {
+        KOzaNode& node = Find(loaded, name);
+        for (const auto& property : properties) {
+            const char* expected = IsBeforeVersion6() ? property.NameFromVersion5 : property.Name;
+            KOzaUserProperty* found = node.FindPropertyByName(expected);
+            ASSERT_TRUE(found) << name << ": " << expected;
+            double value = 0;
+            found->GetDefaultValue(value);
+            EXPECT_EQ(value, property.Value) << name << ": " << expected;
+        }
+    }
+    EXPECT_EQ(Find(loaded, "Null").GetNull()->GetSize(), 100);
+    EXPECT_EQ(Find(loaded, "Mark").GetMarker()->GetSize(), 100);
+    EXPECT_TRUE(nodes[0]->FindPropertyByName("Size")) << "saving renamed it";
+}
+
+TEST_P(NodeFiles, HoldTheReachOfEffectors) {
+    KOzaMarker* marker = mManager->CreateKOzaMarker();
+    marker->SetType(KOzaMarker::eEffectorIK);
+    AddNode("Goal", marker);
+    marker->SetIKPivot({1, 2, 3, 1});
+    marker->SetDefaultIKReachTranslation(40);
+    KOzaScene& loaded = Reload();
+    KOzaMarker& read = *Find(loaded, "Goal").GetMarker();
+    EXPECT_EQ(read.GetDefaultIKReachTranslation(), 40);
+    EXPECT_EQ(read.GetDefaultIKReachRotation(), 0);
+    EXPECT_EQ(read.GetIKPivot()[2], 3);
+
+    // The next file has it in properties as well.
+    read.SetDefaultIKReachTranslation(60);
+    EXPECT_EQ(
+        Find(SceneFileTest::Reload(loaded, GetParam()), "Goal").GetMarker()->GetDefaultIKReachTranslation(),
+        60);
+}
+
+TEST_P(NodeFiles, HoldCameras) {
+    KOzaCamera* camera = mManager->CreateKOzaCamera();
+    AddNode("Eye", camera);
+    KOzaCamera* top = mScene->GetGlobalCameraSettings().GetCameraProducerTop();
+    for (KOzaCamera* changed : {camera, top}) {
+        changed->SetOrthoZoom(2);
+        changed->SetDefaultFocalLength(77);
+    }
+
+    KOzaScene& loaded = Reload();
+    for (const KOzaCamera* read :
+         {Find(loaded, "Eye").GetCamera(), loaded.GetGlobalCameraSettings().GetCameraProducerTop()}) {
+        EXPECT_EQ(read->GetOrthoZoom(), 2);
+        EXPECT_EQ(read->GetDefaultFocalLength(), 77);
+    }
+}
+
+/// The switcher counts its own list, whatever the order of the nodes.
+TEST_P(NodeFiles, HoldWhichCameraIsActive) {
+    for (const char* name : {"Zenith", "Back", "Aside"})
+        AddNode(name, mManager->CreateKOzaCamera());
+    KOzaNode* node = mScene->GetCameraSwitcher();
+    for (const char* name : {"Model::Aside", "Model::Back", "Model::Zenith"})
+        node->GetCameraSwitcher()->AddCameraName(name);
+    node->GetCameraSwitcher()->SetDefaultCameraIndex(3);
+    mScene->CreateTake("Cut");
+    node->SetCurrentTakeNode("Cut");
+    KFCurve* curve = node->GetCurrentTakeNode()->GetCameraIndex();
+    curve->KeySetValue(curve->KeyAdd(KTime(0)), 1);
+
+    KOzaNode* read = Reload().GetCameraSwitcher();
+    const KOzaCameraSwitcher& switcher = *read->GetCameraSwitcher();
+    EXPECT_STREQ(switcher.GetCameraName(switcher.GetDefaultCameraIndex() - 1), "Model::Zenith");
+    ASSERT_TRUE(read->SetCurrentTakeNode("Cut"));
+    const int key = static_cast<int>(read->GetCurrentTakeNode()->GetCameraIndex()->KeyGetValue(0));
+    EXPECT_STREQ(switcher.GetCameraName(key - 1), "Model::Aside");
+}
+
+/// Each axis has a minimum and a maximum of its own, or none.
+TEST_P(NodeFiles, HoldLimitsOfSingleAxes) {
+    const KOzaNodeLimits limits = AddNode("Joint")->GetLimits();
+    for (KOzaLimits kind : {limits.mTranslationLimits, limits.mRotationLimits, limits.mScalingLimits}) {
+        kind.SetLimitActive(true);
+        kind.SetLimitMinActive(true, false, false);
+        kind.SetLimitMin({-3, 0, 0, 0});
+        kind.SetLimitMaxActive(false, true, false);
+        kind.SetLimitMax({0, 7, 0, 0});
+    }
+
+    const KOzaNodeLimits read = Find(Reload(), "Joint").GetLimits();
+    for (const KOzaLimits& kind : {read.mTranslationLimits, read.mRotationLimits, read.mScalingLimits}) {
+        bool min[3], max[3];
+        kind.GetLimitMinActive(min[0], min[1], min[2]);
+        kind.GetLimitMaxActive(max[0], max[1], max[2]);
+        EXPECT_TRUE(kind.GetLimitActive() && min[0] && max[1]);
+        EXPECT_FALSE(min[1] || min[2] || max[0] || max[2]);
+        EXPECT_EQ(kind.GetLimitMin()[0], -3);
+        EXPECT_EQ(kind.GetLimitMax()[1], 7);
+        EXPECT_LT(std::abs(kind.GetLimitMax()[0]), 2) << "what is off has an ordinary value";
+    }
+}
+
+} // namespace ozaplugins_200602
