@@ -51,14 +51,14 @@ private:
     void Add(KFCurveNode* node, int number) {
         node->Retain();
         mNodes.Add(node);
-        if (std::find(mKnown.begin(), mKnown.end(), number) != mKnown.end())
+        if (mKnown.FindEqual(static_cast<std::uintptr_t>(number)))
             return;
-        mKnown.Add(number);
+        mKnown.Add(static_cast<std::uintptr_t>(number), 1);
         mNumbers.Add(reinterpret_cast<std::uintptr_t>(node), number);
     }
 
     KSet mNumbers;
-    KArrayTemplate<int> mKnown;
+    KSet mKnown;
     /// Kept although no channel may use them.
     KArrayTemplate<KFCurveNode*> mNodes;
 };
