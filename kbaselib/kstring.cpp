@@ -123,6 +123,15 @@ bool KString::AllocCopy(KString& dest, int count, int start) const {
 }
 
 bool KString::ConcatCopy(int firstCount, const char* first, int secondCount, const char* second) {
+    // Most texts are copies of short ones.
+    if (secondCount == 0 && firstCount >= 0 && firstCount <= kInlineLength && !IsOnHeap()) {
+        std::memmove(mInline, first, firstCount);
+        mInline[firstCount] = '\0';
+        mBuffer = mInline;
+        mLength = firstCount;
+        return true;
+    }
+
     const bool isValid = firstCount >= 0 && secondCount >= 0;
     const int length = isValid ? ToLength(std::uint64_t(firstCount) + secondCount) : -1;
     char* old;

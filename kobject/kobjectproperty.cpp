@@ -134,7 +134,8 @@ KProperty* KObject::FindPropertyByName(const char* name) {
     if (HasPropertyIndex())
         return mPropertyIndex->ByName.Find(name);
     for (int i = 0; i < GetPropertyCount(); ++i) {
-        if (std::strcmp(GetProperty(i)->GetPropertyName(), name) == 0)
+        const char* other = GetProperty(i)->GetPropertyName();
+        if (*other == *name && std::strcmp(other, name) == 0)
             return GetProperty(i);
     }
     return nullptr;

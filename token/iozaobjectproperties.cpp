@@ -133,21 +133,26 @@ constexpr char kUser = 'U';
 
 /// What an entry tells about its property before the value.
 struct PropertyEntry {
-    PropertyEntry(KOza& file, const char* name)
-        : Name(name), TypeName(file.FieldReadC()), Flags(file.FieldReadC()) {
-        if (Has(kAnimatable)) {
+    /// The property, if there is one, tells the type faster.
+    PropertyEntry(KOza& file, const KProperty* property) : TypeName(file.FieldReadC()) {
+        const char* flags = file.FieldReadC();
+        IsAnimatable = std::strchr(flags, kAnimatable);
+        IsAnimated = std::strchr(flags, kAnimated);
+        IsUser = std::strchr(flags, kUser);
+        if (IsAnimatable) {
             DataType = KDataTypeGet(TypeName);
             Type = DataTypeToPropertyType(DataType);
+        } else if (property && TypeName == property->GetPropertyTypeName()) {
+            Type = property->GetPropertyType();
         } else {
             Type = KProperty::GetPropertyTypeFromTypeName(TypeName);
         }
     }
 
-    bool Has(char flag) const { return Flags.Find(flag) >= 0; }
-
-    KString Name;
     KString TypeName;
-    KString Flags;
+    bool IsAnimatable;
+    bool IsAnimated;
+    bool IsUser;
     KDataType* DataType = nullptr;
     kPropertyType Type;
 };
@@ -165,17 +170,24 @@ public:
         std::copy(properties.begin(), properties.end(), mList.begin());
     }
 
-    /// Null for a new property that has no owner or is of a type that is not known here.
-    KProperty* FindOrCreate(const PropertyEntry& entry) {
-        KProperty* property = FindInList(entry.Name);
-        if (!mOwner || !mOwnerWatch.IsAlive())
+    KProperty* Find(const char* name) {
+        KProperty* property = FindInList(name);
+        if (property || !mOwner || !mOwnerWatch.IsAlive())
             return property;
-        // What users add may be called like a member of another object in the list.
-        if (property && (!entry.Has(kUser) || property->IsDynamic() || property->GetOwnerObject() == mOwner))
-            return property;
-        property = mOwner->FindPropertyByName(KPropertyInfo::GetFilteredName(entry.Name));
-        return property || entry.Type == kPropertyUnknown ? property : Create(entry);
+        return FindInOwner(name);
     }
+
+    /// What users add may be called like a member of another object in the list: then it is not that member.
+    bool IsOther(const KProperty* property, const PropertyEntry& entry) const {
+        return property && entry.IsUser && mOwner && mOwnerWatch.IsAlive() && !property->IsDynamic() &&
+               property->GetOwnerObject() != mOwner;
+    }
+    KProperty* FindInOwner(const char* name) const {
+        return mOwner->FindPropertyByName(KPropertyInfo::GetFilteredName(name));
+    }
+
+    /// Null without an owner, and for a type that is not known here.
+    KProperty* Create(const char* name, const PropertyEntry& entry);
 
     int GetCount() const { return mList.GetCount(); }
 
@@ -185,7 +197,6 @@ public:
 private:
     KProperty* FindInList(const char* name);
     int Search(const char* name);
-    KProperty* Create(const PropertyEntry& entry);
 
     bool IsNamed(int index, const char* name) const {
         return Get(index) && std::strcmp(Get(index)->GetPropertyName(), name) == 0;
@@ -239,17 +250,18 @@ int PropertyFinder::Search(const char* name) {
     return -1;
 }
 
-KProperty* PropertyFinder::Create(const PropertyEntry& entry) {
+KProperty* PropertyFinder::Create(const char* name, const PropertyEntry& entry) {
+    if (!mOwner || !mOwnerWatch.IsAlive() || entry.Type == kPropertyUnknown)
+        return nullptr;
     const auto create = [&](bool animatable) {
-        return mOwner->CreatePropertyFromType(entry.Name, entry.Type, entry.DataType, animatable,
-                                              entry.Has(kUser));
+        return mOwner->CreatePropertyFromType(name, entry.Type, entry.DataType, animatable, entry.IsUser);
     };
-    KProperty* property = create(entry.Has(kAnimatable));
-    if (!property && entry.Has(kAnimatable))
+    KProperty* property = create(entry.IsAnimatable);
+    if (!property && entry.IsAnimatable)
         property = create(false);
 
     // The class of the owner may declare the property later and takes this one over then.
-    if (property && !entry.Has(kUser))
+    if (property && !entry.IsUser)
         property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kTemporary, true);
     return property;
 }
@@ -282,13 +294,13 @@ void ReadUserDetails(KOza& file, KProperty& property) {
 
 void ReadEntry(KOza& file, KProperty& property, const PropertyEntry& entry) {
     const KPlugWatch watch(&property);
-    if (entry.Has(kAnimated))
+    if (entry.IsAnimated)
         property.ModifyPropertyFlag(kPropertyFlagAnimated, true);
     // Where a value of unknown type ends, and the details begin, nobody can tell.
     if (entry.Type == kPropertyUnknown || !watch.IsAlive())
         return;
     ReadValue(file, property, kCodecs[entry.Type]);
-    if (entry.Has(kUser) && watch.IsAlive())
+    if (entry.IsUser && watch.IsAlive())
         ReadUserDetails(file, property);
 }
 
@@ -343,13 +355,14 @@ void IOzaObject::WriteProperty(KProperty& property) {
             dataType = PropertyTypeToDataType(property.GetPropertyType());
     }
 
-    KString flags;
+    char flags[4] = {};
+    char* end = flags;
     if (dataType)
-        flags += kAnimatable;
+        *end++ = kAnimatable;
     if (dataType && property.IsAnimated())
-        flags += kAnimated;
+        *end++ = kAnimated;
     if (property.IsUserProperty())
-        flags += kUser;
+        *end = kUser;
 
     const WriteField entry(*this, kEntryField);
     FieldWriteC(property.GetPropertyName());
@@ -372,8 +385,14 @@ void IOzaObject::ReadProperties(const KArrayTemplate<KProperty*>& properties, KO
     for (int i = 0; i < count; ++i) {
         const char* fieldName = isNamedByField ? FieldGetName(i) : kEntryField;
         const ReadField field(*this, fieldName, isNamedByField ? 0 : i);
-        const PropertyEntry entry(*this, isNamedByField ? fieldName : FieldReadC());
-        if (KProperty* property = finder.FindOrCreate(entry))
+        const KString name = isNamedByField ? fieldName : FieldReadC();
+        KProperty* property = finder.Find(name);
+        const PropertyEntry entry(*this, property);
+        if (finder.IsOther(property, entry))
+            property = finder.FindInOwner(name);
+        if (!property)
+            property = finder.Create(name, entry);
+        if (property)
             ReadEntry(*this, *property, entry);
     }
 }

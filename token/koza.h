@@ -362,7 +362,7 @@ public:
 private:
     /// The counts of a record that can only be completed when the one behind it begins.
     struct PendingRecord {
-        int Start = 0;
+        unsigned int Start = 0;
         unsigned int ValueCount = 0;
         unsigned int ValueBytes = 0;
     };
@@ -449,6 +449,16 @@ private:
         mPendingRecords[mNesting].ValueBytes += size;
     }
     void BinaryWriteGathered();
+    void BinaryGatherAnew();
+    /// The place for the next bytes, which fit into what is gathered.
+    char* BinaryReserve(unsigned int size) {
+        if (mGatheredSize == 0 || size > sizeof(mGathered) - mGatheredSize)
+            BinaryGatherAnew();
+        mGatheredSize += size;
+        return mGathered + mGatheredSize - size;
+    }
+    void BinaryWrite(const void* data, unsigned int size);
+    unsigned int BinaryGetPosition();
     void BinaryWriteCounted(char type, int size);
     void BinaryWriteText(const char* text);
     void BinaryBeginField(const char* name);
@@ -538,9 +548,11 @@ private:
     int mContinuationIndent = 0;
     int mColumn = 0;
 
-    // The last numbers written to the open field of a binary file.
-    char mGathered[2048];
+    // What was last written to a binary file, and its position there. Most records are complete before it
+    // reaches the file.
+    char mGathered[4 * 1024];
     unsigned int mGatheredSize = 0;
+    unsigned int mGatheredStart = 0;
 
     // How many bytes of a raw value that is written in pieces are still to come.
     int mRawRest = 0;

@@ -74,12 +74,22 @@ bool KOzaFieldInstance::AddValue(const char* text, int length) {
 }
 
 bool KOzaFieldInstance::SetBufferValues(int count, int size, char* buffer, bool swap) {
+    const bool isValid = ShowBufferValues(count, size, buffer, swap);
+    if (isValid)
+        mOwnsBuffer = true;
+    else
+        OzaSdkFree(buffer);
+    return isValid;
+}
+
+bool KOzaFieldInstance::ShowBufferValues(int count, int size, const char* buffer, bool swap) {
     DropBuffer();
     mBuffer = buffer;
     mBufferSize = size;
+    mSwapped = swap;
 
     // A value takes at least two bytes, so a larger count is a damaged file, not a large one.
-    if (count >= 0 && count <= size / 2 && IndexValues(count, swap)) {
+    if (count >= 0 && count <= size / 2 && CheckValues(count)) {
         mValueCount = count;
         return true;
     }
@@ -88,28 +98,37 @@ bool KOzaFieldInstance::SetBufferValues(int count, int size, char* buffer, bool 
 }
 
 void KOzaFieldInstance::DropBuffer() {
-    OzaSdkFree(mBuffer);
+    if (mOwnsBuffer)
+        OzaSdkFree(const_cast<char*>(mBuffer));
     mBuffer = nullptr;
-    mBufferSize = mStride = mValueCount = 0;
+    mOwnsBuffer = false;
+    mBufferSize = mStride = mValueCount = mFoundIndex = mFoundPosition = 0;
 }
 
 /// The size of the value that begins there, type letter included; 0 when it does not fit or has no known
 /// type.
-int KOzaFieldInstance::GetStoredSize(int position, bool swap) const {
-    KByteCursor bytes(mBuffer + position, static_cast<std::size_t>(mBufferSize - position), swap);
-    const int dataSize = GetDataSize(bytes.Read<char>());
-    if (dataSize == kUnknownType)
+int KOzaFieldInstance::GetStoredSize(int position) const {
+    constexpr int kCountSize = 4;
+    const int rest = mBufferSize - position - 1;
+    if (rest < 0)
         return 0;
-    bytes.Take(dataSize == kCountedData ? bytes.Read<std::uint32_t>() : static_cast<std::uint32_t>(dataSize));
-    return bytes.IsOK() ? mBufferSize - position - static_cast<int>(bytes.GetRemaining()) : 0;
+    const char* stored = mBuffer + position;
+    const int dataSize = GetDataSize(*stored);
+    if (dataSize != kCountedData)
+        return dataSize != kUnknownType && dataSize <= rest ? 1 + dataSize : 0;
+    if (rest < kCountSize)
+        return 0;
+    const auto count = LoadValue<std::uint32_t>(stored + 1, mSwapped);
+    return count <= static_cast<std::uint32_t>(rest - kCountSize) ? 1 + kCountSize + static_cast<int>(count)
+                                                                  : 0;
 }
 
-bool KOzaFieldInstance::IndexValues(int count, bool swap) {
+bool KOzaFieldInstance::CheckValues(int count) {
     if (count == 0)
         return true;
 
-    // Long rows hold values of one type, which need no offsets.
-    mStride = GetStoredSize(0, swap);
+    // Long rows hold values of one type.
+    mStride = GetStoredSize(0);
     if (mStride == 0)
         return false;
     const bool fixed = GetDataSize(*mBuffer) > 0;
@@ -121,17 +140,22 @@ bool KOzaFieldInstance::IndexValues(int count, bool swap) {
         return true;
 
     mStride = 0;
-    if (mOffsets.Resize(count) != count)
-        return false;
-    int position = 0;
-    for (int& offset : mOffsets) {
-        const int size = GetStoredSize(position, swap);
+    for (int position = 0; count > 0; --count) {
+        const int size = GetStoredSize(position);
         if (size == 0)
             return false;
-        offset = position;
         position += size;
     }
     return true;
+}
+
+/// Where a value of a row of several types begins.
+int KOzaFieldInstance::FindStored(int index) const {
+    if (index < mFoundIndex)
+        mFoundIndex = mFoundPosition = 0;
+    for (; mFoundIndex < index; ++mFoundIndex)
+        mFoundPosition += GetStoredSize(mFoundPosition);
+    return mFoundPosition;
 }
 
 char KOzaFieldInstance::GetValueType(int index) const {
@@ -141,7 +165,7 @@ char KOzaFieldInstance::GetValueType(int index) const {
 /// The first data bytes of a binary value as a number, whatever its type; 0 when it has fewer.
 template <typename T> T KOzaFieldInstance::GetLeading(int index, bool swap) const {
     const char* stored = GetStored(index);
-    const int size = GetStoredSize(static_cast<int>(stored - mBuffer), swap);
+    const int size = GetStoredSize(static_cast<int>(stored - mBuffer));
     KByteCursor data(stored + 1, static_cast<std::size_t>(size - 1), swap);
     return data.Read<T>();
 }
@@ -216,16 +240,19 @@ void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swa
 }
 
 const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
-    if (!mBuffer)
-        return IsValue(index) ? GetText(index) : "";
-    if (GetValueType(index) != 'S' || !IsValue(index))
+    if (!IsValue(index))
         return "";
-    int length;
-    const char* text = GetValueR(index, swap, &length);
-    mWorkText = KString(text ? text : "", length);
+    if (!mBuffer)
+        return GetText(index);
+    const char* stored = GetStored(index);
+    if (*stored != 'S')
+        return "";
+    const auto length = LoadValue<std::int32_t>(stored + 1, swap);
+    const char* text = stored + 1 + sizeof(length);
+    mWorkText.Copy(length, text);
 
     // "class::name" is stored as the name, a zero byte, a byte 1 and the class.
-    const int nameLength = static_cast<int>(std::strlen(mWorkText));
+    const int nameLength = mWorkText.GetLen();
     if (nameLength + 1 < length && text[nameLength + 1] == 1)
         mWorkText =
             KString(text + nameLength + 2, length - nameLength - 2) + "::" + KString(text, nameLength);
@@ -243,14 +270,32 @@ const char* KOzaFieldInstance::GetValueR(int index, bool swap, int* size) const 
 
 // The occurrences of one name.
 
-KOzaField::~KOzaField() { DeleteAndClear(mInstances); }
+KOzaField::~KOzaField() {
+    for (KOzaFieldInstance* instance : mInstances)
+        instance->~KOzaFieldInstance();
+    for (KOzaFieldInstance* row : mRows)
+        OzaSdkDelete(row);
+}
 
 KOzaFieldInstance* KOzaField::AddInstance() {
-    auto* instance = new KOzaFieldInstance;
-    if (instance && mInstances.Add(instance) < 0) {
-        delete instance;
+    constexpr int kLongestRow = 16;
+    const int count = mInstances.GetCount();
+    if (mRowCount == mRowLength) {
+        const int length = std::clamp(count, 1, kLongestRow);
+        void* row = OzaSdkNewSmall(static_cast<std::size_t>(length) * sizeof(KOzaFieldInstance));
+        if (!row || mRows.Add(static_cast<KOzaFieldInstance*>(row)) < 0) {
+            OzaSdkDelete(row);
+            return nullptr;
+        }
+        mRowLength = length;
+        mRowCount = 0;
+    }
+    auto* instance = new (mRows[mRows.GetCount() - 1] + mRowCount) KOzaFieldInstance;
+    if (mInstances.Add(instance) < 0) {
+        instance->~KOzaFieldInstance();
         return nullptr;
     }
+    ++mRowCount;
     return instance;
 }
 
@@ -273,6 +318,7 @@ KOzaFieldList::~KOzaFieldList() {
     DeleteChildFieldList();
     for (int i = 0; i < GetFieldCount(); ++i)
         delete GetField(i);
+    OzaSdkFree(mOwnBytes);
 }
 
 bool KOzaFieldList::Parse() {
@@ -295,16 +341,24 @@ const char* KOzaFieldList::GetFieldName(int index) const {
     return name;
 }
 
-KOzaField* KOzaFieldList::FindField(const char* name, int* index) const { return mFields.Find(name, index); }
+KOzaField* KOzaFieldList::FindField(const char* name, int* index) const {
+    if (!index && mFoundField && std::strcmp(mFoundField->GetName(), name) == 0)
+        return mFoundField;
+    KOzaField* field = mFields.Find(name, index);
+    if (field)
+        mFoundField = field;
+    return field;
+}
 
 KOzaFieldInstance* KOzaFieldList::AddField(const char* name) {
     KOzaField* field = FindField(name);
     if (!field) {
-        field = new KOzaField;
+        field = new KOzaField(name);
         if (!field || !mFields.Add(name, field)) {
             delete field;
             return nullptr;
         }
+        mFoundField = field;
     }
     return field->AddInstance();
 }
@@ -347,15 +401,45 @@ struct KOzaFieldList::Record {
     bool HasBlock() const { return GetValueEnd() < End; }
 };
 
+/// Takes the bytes of a short list out of those of the list around it, or reads them at once.
+void KOzaFieldList::BinaryLoad() {
+    constexpr int kShortList = 8 * 1024;
+    if (mBytes || mStart < 0 || mEnd <= mStart)
+        return;
+    if (mParentList && mParentList->mBytes && mStart >= mParentList->mStart && mEnd <= mParentList->mEnd) {
+        mBytes = mParentList->mBytes + (mStart - mParentList->mStart);
+        return;
+    }
+    const auto size = static_cast<unsigned int>(mEnd - mStart);
+    if (size > kShortList || !(mOwnBytes = static_cast<char*>(OzaSdkMalloc(size))))
+        return;
+    mFile->SetPosition(mStart);
+    if (mFile->Read(mOwnBytes, size) == size)
+        mBytes = mOwnBytes;
+}
+
+/// Null for bytes that have to be read from the file.
+const char* KOzaFieldList::BinaryGetLoaded(int position, unsigned int size) const {
+    const bool isLoaded = mBytes && position >= mStart && position <= mEnd &&
+                          size <= static_cast<unsigned int>(mEnd - position);
+    return isLoaded ? mBytes + (position - mStart) : nullptr;
+}
+
 /// Reads a record up to its values; false when it does not lie in this list or its parts do not lie in it.
 bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
     record.Name[0] = 0;
-    char header[kRecordHeaderSize];
-    mFile->SetPosition(position);
-    if (position > mEnd - kRecordHeaderSize || mFile->Read(header, sizeof(header)) != sizeof(header))
+    if (position > mEnd - kRecordHeaderSize)
         return false;
+    char place[kRecordHeaderSize];
+    const char* header = BinaryGetLoaded(position, sizeof(place));
+    if (!header) {
+        mFile->SetPosition(position);
+        if (mFile->Read(place, sizeof(place)) != sizeof(place))
+            return false;
+        header = place;
+    }
 
-    KByteCursor bytes(header, sizeof(header), mSwapped);
+    KByteCursor bytes(header, kRecordHeaderSize, mSwapped);
     const auto end = bytes.Read<std::uint32_t>();
     const auto valueCount = bytes.Read<std::uint32_t>();
     const auto valueBytes = bytes.Read<std::uint32_t>();
@@ -363,7 +447,13 @@ bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
     record.End = 0;
     if (end == 0)
         return true;
-    const unsigned int readLength = mFile->Read(record.Name, nameLength);
+    unsigned int readLength = nameLength;
+    if (const char* name = BinaryGetLoaded(position + kRecordHeaderSize, nameLength)) {
+        std::memcpy(record.Name, name, nameLength);
+    } else {
+        mFile->SetPosition(position + kRecordHeaderSize);
+        readLength = mFile->Read(record.Name, nameLength);
+    }
     record.Name[readLength] = 0;
 
     const std::int64_t valuePosition = std::int64_t{position} + kRecordHeaderSize + nameLength;
@@ -378,6 +468,7 @@ bool KOzaFieldList::BinaryReadRecord(int position, Record& record) {
 }
 
 bool KOzaFieldList::BinaryParse() {
+    BinaryLoad();
     Record record;
     for (int position = mStart;; position = record.End) {
         const bool read = BinaryReadRecord(position, record);
@@ -403,6 +494,8 @@ bool KOzaFieldList::BinaryAddRecord(const Record& record) {
         return true;
 
     const auto size = static_cast<unsigned int>(record.ValueBytes);
+    if (const char* loaded = BinaryGetLoaded(record.ValuePosition, size))
+        return instance->ShowBufferValues(record.ValueCount, record.ValueBytes, loaded, mSwapped);
     auto* values = static_cast<char*>(OzaSdkMalloc(size));
     if (!values || mFile->Read(values, size) != size) {
         OzaSdkFree(values);

@@ -41,9 +41,12 @@ public:
     /// Appends a copy of a text value; ignored once a value buffer is set. False when memory runs out.
     bool AddValue(const char* text, int length);
 
-    /// Takes over size bytes from OzaSdkMalloc that hold count values with their type letters, and finds
-    /// where each lies. False, and no values at all, when they are not what count and size say.
+    /// Takes over size bytes from OzaSdkMalloc that hold count values with their type letters. False, and no
+    /// values at all, when they are not what count and size say.
     bool SetBufferValues(int count, int size, char* buffer, bool swap);
+
+    /// The same with bytes that stay the caller's and outlive the occurrence.
+    bool ShowBufferValues(int count, int size, const char* buffer, bool swap);
 
     int GetValueCount() const { return mValueCount; }
 
@@ -73,11 +76,14 @@ public:
     void TakeValuesD(double* values, unsigned int count, bool swap);
 
 private:
-    bool IndexValues(int count, bool swap);
-    int GetStoredSize(int position, bool swap) const;
+    bool CheckValues(int count);
+    int GetStoredSize(int position) const;
     void DropBuffer();
     bool IsValue(int index) const { return index >= 0 && index < mValueCount; }
-    const char* GetStored(int index) const { return mBuffer + (mStride ? index * mStride : mOffsets[index]); }
+    const char* GetStored(int index) const {
+        return mBuffer + (mStride ? index * mStride : FindStored(index));
+    }
+    int FindStored(int index) const;
     const char* GetText(int index) const { return mTexts.GetArray() + mOffsets[index]; }
     template <typename T> T GetLeading(int index, bool swap) const;
     template <typename T>
@@ -90,12 +96,16 @@ private:
     int mValueCount = 0;
 
     // Binary: the stored values, each a type letter and its data. Where all have one size, value i begins at
-    // i * mStride and there are no offsets.
-    char* mBuffer = nullptr;
+    // i * mStride. Others are found from the one that was asked for last, as they are read in their order.
+    const char* mBuffer = nullptr;
     int mBufferSize = 0;
     int mStride = 0;
+    bool mOwnsBuffer = false;
+    bool mSwapped = false;
+    mutable int mFoundIndex = 0;
+    mutable int mFoundPosition = 0;
 
-    // Where each value begins, in mBuffer or in mTexts, which holds the values of an ASCII field one by one.
+    // ASCII: the values one by one, and where each begins.
     KArrayTemplate<int> mOffsets;
     KArrayTemplate<char> mTexts;
     KString mWorkText;
@@ -106,10 +116,12 @@ class KOzaField {
 public:
     K_SDK_ALLOCATED
 
-    KOzaField() = default;
+    explicit KOzaField(const char* name) : mName(name) {}
     ~KOzaField();
     KOzaField(const KOzaField&) = delete;
     KOzaField& operator=(const KOzaField&) = delete;
+
+    const char* GetName() const { return mName; }
 
     /// Appends an occurrence; null when memory runs out.
     KOzaFieldInstance* AddInstance();
@@ -123,7 +135,13 @@ public:
     void ResetPosition() { mReadCurrent = 0; }
 
 private:
+    KString mName;
     KArrayTemplate<KOzaFieldInstance*> mInstances;
+
+    // They stand in rows, each as long as all before it up to a limit; the last one may have room for more.
+    KArrayTemplate<KOzaFieldInstance*> mRows{4};
+    int mRowLength = 0;
+    int mRowCount = 0;
     int mReadCurrent = 0;
 };
 
@@ -189,6 +207,8 @@ public:
 private:
     struct Record;
 
+    void BinaryLoad();
+    const char* BinaryGetLoaded(int position, unsigned int size) const;
     bool BinaryParse();
     bool BinaryReadRecord(int position, Record& record);
     bool BinaryAddRecord(const Record& record);
@@ -211,7 +231,14 @@ private:
     int mDepth = 0;
     unsigned int mId;
 
+    // The file's bytes from mStart to mEnd, for a short binary list. They belong to this list or to one
+    // around it; without them, each record is read from the file.
+    const char* mBytes = nullptr;
+    char* mOwnBytes = nullptr;
+
     ozaplugins_200602_KBaselib::KNameMap<KOzaField> mFields;
+    /// Mostly the next one asked for, too.
+    mutable KOzaField* mFoundField = nullptr;
     KOzaField* mCurrentField = nullptr;
     KOzaFieldInstance* mFilledInstance = nullptr;
     KOzaFieldList* mChildList = nullptr;

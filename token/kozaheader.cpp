@@ -56,6 +56,7 @@ bool KOza::ProjectWriteHeader(KOzaFileHeaderInfo* info) {
         if (!WriteEncryptionKey(key) || !AddEncryptionLayer(key, true))
             mError.SetLastErrorID(kOzaErrorNoSpace);
     }
+    BinaryWriteGathered();
     CheckWritten();
     if (IsErrorPending()) {
         mWriting = false;

@@ -76,8 +76,9 @@ bool KOza::RefuseWriting() {
     return false;
 }
 
+/// What is gathered is checked when it reaches the file.
 void KOza::CheckWritten() {
-    if (mTopLayer->GetError())
+    if (mGatheredSize == 0 && mTopLayer->GetError())
         mError.SetLastErrorID(kOzaErrorNoSpace);
 }
 
@@ -266,12 +267,13 @@ template <typename T> void KOza::WriteValues(char type, const T* values, unsigne
 
 template <typename T> void KOza::BinaryWriteValues(char type, const T* values, unsigned int count) {
     constexpr unsigned int kStoredSize = 1 + sizeof(T);
-    for (unsigned int i = 0; i < count; ++i) {
-        if (mGatheredSize + kStoredSize > sizeof(mGathered))
-            BinaryWriteGathered();
-        mGathered[mGatheredSize] = type;
-        StoreValue(mGathered + mGatheredSize + 1, values[i], mSwapped);
-        mGatheredSize += kStoredSize;
+    constexpr unsigned int kRowCount = 100;
+    for (unsigned int i = 0; i < count;) {
+        const unsigned int rowEnd = i + std::min(count - i, kRowCount);
+        for (char* stored = BinaryReserve((rowEnd - i) * kStoredSize); i < rowEnd; stored += kStoredSize) {
+            *stored = type;
+            StoreValue(stored + 1, values[i++], mSwapped);
+        }
     }
     mPendingRecords[mNesting].ValueCount += count;
     mPendingRecords[mNesting].ValueBytes += count * kStoredSize;
@@ -357,7 +359,7 @@ bool KOza::BinaryWriteRawBlock(const void* data, int size) {
         mError.SetLastError(kOzaErrorInvalidData, kRawTooLong);
         return false;
     }
-    mTopLayer->Write(data, static_cast<unsigned int>(size));
+    BinaryWrite(data, static_cast<unsigned int>(size));
     mRawRest -= size;
     CheckWritten();
     return !IsErrorPending();
@@ -366,17 +368,39 @@ bool KOza::BinaryWriteRawBlock(const void* data, int size) {
 // Binary records.
 
 void KOza::BinaryWriteGathered() {
+    if (mGatheredSize == 0)
+        return;
     mTopLayer->Write(mGathered, mGatheredSize);
     mGatheredSize = 0;
+    CheckWritten();
+}
+
+void KOza::BinaryGatherAnew() {
+    BinaryWriteGathered();
+    mGatheredStart = static_cast<unsigned int>(mTopLayer->GetPosition());
+}
+
+void KOza::BinaryWrite(const void* data, unsigned int size) {
+    if (size <= sizeof(mGathered)) {
+        std::memcpy(BinaryReserve(size), data, size);
+        return;
+    }
+    BinaryWriteGathered();
+    mTopLayer->Write(data, size);
+}
+
+unsigned int KOza::BinaryGetPosition() {
+    return mGatheredSize > 0 ? mGatheredStart + mGatheredSize
+                             : static_cast<unsigned int>(mTopLayer->GetPosition());
 }
 
 /// Writes what stands before the bytes of a text or a raw value.
 void KOza::BinaryWriteCounted(char type, int size) {
-    BinaryWriteGathered();
-    char stored[1 + 4] = {type};
+    constexpr unsigned int kStoredSize = 1 + 4;
+    char* stored = BinaryReserve(kStoredSize);
+    *stored = type;
     StoreValue<std::int32_t>(stored + 1, size, mSwapped);
-    mTopLayer->Write(stored, sizeof(stored));
-    BinaryCountValue(sizeof(stored) + static_cast<unsigned int>(size));
+    BinaryCountValue(kStoredSize + static_cast<unsigned int>(size));
 }
 
 /// A text "class::name" is stored as the name, a zero byte, a byte 1 and the class.
@@ -387,15 +411,16 @@ void KOza::BinaryWriteText(const char* text) {
         return;
     }
     BinaryWriteCounted('S', static_cast<int>(length));
-    const char* separator = std::strstr(text, "::");
+    const void* colon = std::memchr(text, ':', length);
+    const char* separator = colon ? std::strstr(static_cast<const char*>(colon), "::") : nullptr;
     if (!separator) {
-        mTopLayer->Write(text, static_cast<unsigned int>(length));
+        BinaryWrite(text, static_cast<unsigned int>(length));
         return;
     }
     const auto classLength = static_cast<unsigned int>(separator - text);
-    mTopLayer->Write(separator + 2, static_cast<unsigned int>(length) - classLength - 2);
-    mTopLayer->Write("\0\1", 2);
-    mTopLayer->Write(text, classLength);
+    BinaryWrite(separator + 2, static_cast<unsigned int>(length) - classLength - 2);
+    BinaryWrite("\0\1", 2);
+    BinaryWrite(text, classLength);
 }
 
 /// Writes the head of a record whose counts and end are still to come.
@@ -410,34 +435,42 @@ void KOza::BinaryBeginField(const char* name) {
     length = std::min<std::size_t>(length, kMaxNameLength);
 
     BinaryCompleteLastField();
-    mPendingRecords[mNesting] = {static_cast<int>(mTopLayer->GetPosition()), 0, 0};
-    char record[kRecordHeaderSize + kMaxNameLength] = {};
+    mPendingRecords[mNesting] = {BinaryGetPosition(), 0, 0};
+    char* record = BinaryReserve(static_cast<unsigned int>(kRecordHeaderSize + length));
+    std::memset(record, 0, kRecordHeaderSize - 1);
     record[kRecordHeaderSize - 1] = static_cast<char>(length);
     std::memcpy(record + kRecordHeaderSize, name, length);
-    mTopLayer->Write(record, static_cast<unsigned int>(kRecordHeaderSize + length));
 }
 
 /// The last record of this level ends here: its head can be filled in.
 void KOza::BinaryCompleteLastField() {
-    BinaryWriteGathered();
     const PendingRecord& record = mPendingRecords[mNesting];
     if (record.Start == 0)
         return;
-    const long end = mTopLayer->GetPosition();
+    const unsigned int end = BinaryGetPosition();
     char header[3 * 4];
-    StoreValue(header, static_cast<std::uint32_t>(end), mSwapped);
+    StoreValue<std::uint32_t>(header, end, mSwapped);
     StoreValue<std::uint32_t>(header + 4, record.ValueCount, mSwapped);
     StoreValue<std::uint32_t>(header + 8, record.ValueBytes, mSwapped);
-    mTopLayer->SetPosition(record.Start);
+    if (mGatheredSize > 0 && record.Start >= mGatheredStart) {
+        std::memcpy(mGathered + (record.Start - mGatheredStart), header, sizeof(header));
+        return;
+    }
+    BinaryWriteGathered();
+    if (IsErrorPending())
+        return;
+    mTopLayer->SetPosition(static_cast<long>(record.Start));
     mTopLayer->Write(header, sizeof(header));
-    mTopLayer->SetPosition(end);
+    mTopLayer->SetPosition(static_cast<long>(end));
 }
 
+/// The end of the outermost list reaches the file at once: what follows is no field.
 void KOza::BinaryCloseFieldList() {
-    static constexpr char kEndRecord[kRecordHeaderSize] = {};
     BinaryCompleteLastField();
     mPendingRecords[mNesting] = {};
-    mTopLayer->Write(kEndRecord, sizeof(kEndRecord));
+    std::memset(BinaryReserve(kRecordHeaderSize), 0, kRecordHeaderSize);
+    if (mNesting == 0)
+        BinaryWriteGathered();
 }
 
 // ASCII lines.

@@ -1,0 +1,208 @@
+#include "bench/measure.h"
+
+#include "kbaselib/kalloc.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/kozaexporter.h"
+#include "ozafilesdk/kozaimporter.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozascene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <malloc.h>
+#include <string>
+#include <vector>
+
+using namespace ozaplugins_200602;
+
+namespace {
+
+/// Counts what the SDK takes from its memory hooks. The process itself also holds the plain bytes.
+class Memory {
+public:
+    static void Begin() {
+        SetMallocHandler([](std::size_t size) { return Add(std::malloc(size)); });
+        SetCallocHandler([](std::size_t count, std::size_t size) { return Add(std::calloc(count, size)); });
+        SetReallocHandler([](void* block, std::size_t size) {
+            const std::size_t former = malloc_usable_size(block);
+            void* moved = std::realloc(block, size);
+            if (moved || size == 0)
+                sUsed -= former;
+            return Add(moved);
+        });
+        SetFreeHandler([](void* block) {
+            sUsed -= malloc_usable_size(block);
+            std::free(block);
+        });
+    }
+
+    /// Calls the function and tells the most that was in use meanwhile.
+    template <typename Function> static void PrintPeak(Function function) {
+        const std::size_t before = sPeak = sUsed;
+        function();
+        std::printf("%-64s %10zu MB\n", "    memory in use before", before >> 20);
+        std::printf("%-64s %10zu MB\n", "    memory in use at most", sPeak >> 20);
+    }
+
+private:
+    static void* Add(void* block) {
+        sUsed += malloc_usable_size(block);
+        sPeak = std::max(sPeak, sUsed);
+        return block;
+    }
+
+    static inline std::size_t sUsed = 0;
+    static inline std::size_t sPeak = 0;
+};
+
+// Scenes.
+
+/// Nodes with a transform, four below each.
+void MakeNodes(KOzaScene& scene, int count) {
+    std::vector<KOzaNode*> nodes{scene.GetRootNode()};
+    for (int i = 0; i < count; ++i) {
+        KOzaNode* node = scene.GetSdkManager().CreateKOzaNode(("Node " + std::to_string(i)).c_str());
+        node->SetDefaultT({1, 2, 3, 1});
+        node->SetDefaultR({10, 20, 30, 1});
+        nodes[i / 4]->AddChild(node);
+        nodes.push_back(node);
+    }
+}
+
+/// A sheet of squares with a normal for each point and UVs by corner.
+void MakePolygons(KOzaScene& scene, int count) {
+    constexpr int kColumns = 1000;
+    constexpr int kPointsInRow = kColumns + 1;
+    KOzaMesh* mesh = scene.GetSdkManager().CreateKOzaMesh();
+    mesh->InitControlPoints(kPointsInRow * (count / kColumns + 1));
+    mesh->InitTextureUVIndices(KOzaLayerElement::eByPolygonVertex);
+    for (int i = 0; i < mesh->GetControlPointsCount(); ++i) {
+        const double x = i % kPointsInRow;
+        const double y = i / kPointsInRow;
+        mesh->GetControlPoints()[i].Set(x, y, std::sin(x + y), 1);
+        mesh->AddTextureUV(KOzaVector2(x / kColumns, y / kColumns));
+    }
+    for (int i = 0; i < count; ++i) {
+        const int first = i / kColumns * kPointsInRow + i % kColumns;
+        mesh->BeginPolygon(-1, -1, -1);
+        for (const int point : {first, first + 1, first + kPointsInRow + 1, first + kPointsInRow})
+            mesh->AddPolygon(point, point);
+        mesh->EndPolygon();
+    }
+    mesh->ComputeVertexNormals();
+    KOzaNode* node = scene.GetSdkManager().CreateKOzaNode("Sheet");
+    node->SetNodeAttribute(mesh);
+    scene.GetRootNode()->AddChild(node);
+}
+
+/// Nodes that move and turn for a second, with a key in each frame.
+void MakeKeys(KOzaScene& scene, int count) {
+    constexpr int kFrames = 30;
+    MakeNodes(scene, count);
+    scene.CreateTake("Walk");
+    for (int i = 0; i < scene.GetEntity()->GetNodeCount(); ++i) {
+        KOzaTakeNode* take = scene.GetEntity()->GetNode(i)->GetTakeNode(1);
+        for (KFCurve* curve :
+             {take->GetTranslationX(), take->GetTranslationY(), take->GetTranslationZ(),
+              take->GetEulerRotationX(), take->GetEulerRotationY(), take->GetEulerRotationZ()})
+            for (int frame = 0; frame < kFrames; ++frame)
+                curve->KeyInsertValue(KTime(KTime::kTicksPerSecond / kFrames * frame), std::sin(i + frame));
+    }
+}
+
+// Files.
+
+void Save(KOzaScene& scene, const std::string& path) {
+    KOzaExporter* exporter = scene.GetSdkManager().CreateKOzaExporter();
+    exporter->Initialize(path.c_str());
+    exporter->SetFileFormat(KOzaExporter::eOZABinary);
+    if (!exporter->Export(scene))
+        std::printf("The scene was not written: %s\n", exporter->GetLastErrorString());
+    scene.GetSdkManager().DestroyKOzaExporter(exporter);
+}
+
+void Load(KOzaScene& scene, const std::string& path) {
+    KOzaImporter* importer = scene.GetSdkManager().CreateKOzaImporter();
+    importer->Initialize(path.c_str());
+    if (!importer->Import(scene))
+        std::printf("The scene was not read: %s\n", importer->GetLastErrorString());
+    scene.GetSdkManager().DestroyKOzaImporter(importer);
+}
+
+void WritePlain(const std::string& path, const std::vector<char>& bytes) {
+    std::FILE* file = std::fopen(path.c_str(), "wb");
+    if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size())
+        std::puts("The plain file is short.");
+    std::fclose(file);
+}
+
+void ReadPlain(const std::string& path, std::size_t size) {
+    std::vector<char> bytes(size);
+    std::FILE* file = std::fopen(path.c_str(), "rb");
+    if (std::fread(bytes.data(), 1, size, file) != size)
+        std::puts("The plain file is short.");
+    std::fclose(file);
+}
+
+/// Writes and reads the scene beside the bytes of its file.
+void MeasureScene(const std::string& what, void (*make)(KOzaScene& scene, int count), int count,
+                  const std::string& folder) {
+    const std::string path = folder + "/scene.oza";
+    const std::string plainPath = folder + "/plain";
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* scene = manager->CreateKOzaScene();
+    make(*scene, count);
+    const int nodeCount = scene->GetEntity()->GetNodeCount();
+
+    // The first time tells the size.
+    Save(*scene, path);
+    const auto size = static_cast<std::size_t>(std::filesystem::file_size(path));
+    std::vector<char> bytes(size, 'x');
+    Memory::PrintPeak([&] {
+        Compare((what + " written").c_str(), [&] { Save(*scene, path); },
+                (std::to_string(size >> 20) + " MB with fwrite").c_str(),
+                [&] { WritePlain(plainPath, bytes); });
+    });
+    std::vector<char>().swap(bytes);
+    manager->DestroyKOzaSdkManager();
+
+    manager = KOzaSdkManager::CreateKOzaSdkManager();
+    scene = manager->CreateKOzaScene();
+    Memory::PrintPeak([&] {
+        Compare((what + " read").c_str(), [&] { Load(*scene, path); }, "the same bytes with fread",
+                [&] { ReadPlain(plainPath, size); });
+    });
+    if (scene->GetEntity()->GetNodeCount() != nodeCount)
+        std::puts("Nodes are missing.");
+    manager->DestroyKOzaSdkManager();
+}
+
+} // namespace
+
+/// Runs all scenes, or the one that is named, as large as it is told. Twice the scene is to take about twice
+/// the time.
+int main(int argc, char** argv) {
+    constexpr struct {
+        const char* Name;
+        int Count;
+        void (*Make)(KOzaScene& scene, int count);
+    } scenes[] = {{"nodes", 100000, MakeNodes},
+                  {"polygons", 1000000, MakePolygons},
+                  {"nodes with keys", 10000, MakeKeys}};
+
+    std::string folder = std::filesystem::temp_directory_path() / "ozabenchXXXXXX";
+    if (!mkdtemp(folder.data()))
+        return EXIT_FAILURE;
+    Memory::Begin();
+    for (const auto& [name, standardCount, make] : scenes) {
+        if (argc > 1 && std::strcmp(argv[1], name) != 0)
+            continue;
+        const int fullCount = argc > 2 ? std::atoi(argv[2]) : standardCount;
+        for (const int count : {fullCount / 2, fullCount})
+            MeasureScene(std::to_string(count) + " " + name, make, count, folder);
+    }
+    std::filesystem::remove_all(folder);
+}
