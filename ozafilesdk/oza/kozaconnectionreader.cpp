@@ -1,4 +1,6 @@
 #include "kobject/kobject.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/oza/kozaconnectionblocks.h"
 
 namespace ozaplugins_200602 {
@@ -29,6 +31,7 @@ bool IsConnected(KPlug& source, KPlug& destination) {
 
 void ReadConnectionSection(KOzaReadContext& context) {
     KOza& file = context.File;
+    const KPlug* root = context.Scene.GetRootNode()->GetPropertyHandler();
     const KOza::ReadBlock connections{file, "Connections"};
     while (const KOza::ReadField field{file, "Connect"}) {
         // Connections between two properties have no meaning for a scene.
@@ -37,7 +40,10 @@ void ReadConnectionSection(KOzaReadContext& context) {
             continue;
         KPlug* source = ReadEnd(context, kind[0]);
         KPlug* destination = ReadEnd(context, kind[1]);
-        if (source && destination && !IsConnected(*source, *destination))
+        if (!source || !destination || IsConnected(*source, *destination))
+            continue;
+        // Below another node, the root would leave its scene.
+        if (source != root || !GetKOzaObjectOf<KOzaNode>(destination))
             destination->ConnectSrc(source);
     }
 }

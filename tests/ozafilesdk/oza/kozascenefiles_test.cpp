@@ -29,7 +29,8 @@ protected:
     bool Load(KOzaScene& scene) {
         KOzaImporter* importer = mManager->CreateKOzaImporter();
         importer->Initialize(mFile.c_str());
-        const bool loaded = importer->Import(scene);
+        // The second import replaces what the first has read.
+        const bool loaded = importer->Import(scene) && importer->Import(scene);
         EXPECT_TRUE(loaded) << importer->GetLastErrorString();
         mManager->DestroyKOzaImporter(importer);
         return loaded;
