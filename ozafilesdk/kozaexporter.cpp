@@ -236,6 +236,7 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
 
+    mWriter->mPivotFrameRate = mPivotFrameRate;
     // The last bytes reach the disk with the close.
     const CurrentOptions current(*this, options);
     const bool written = kWithoutMemory(false, [&] {

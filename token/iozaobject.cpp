@@ -49,8 +49,8 @@ KString RemoveSuffix(const char* name, const char* suffix) {
     return KString(name, rest);
 }
 
-std::unique_ptr<KNameMap<IKObject>> MakeNames() {
-    return std::unique_ptr<KNameMap<IKObject>>(new KNameMap<IKObject>(true));
+std::unique_ptr<KWeakNameMap<IKObject>> MakeNames() {
+    return std::unique_ptr<KWeakNameMap<IKObject>>(new KWeakNameMap<IKObject>);
 }
 
 } // namespace
@@ -88,14 +88,14 @@ bool IOzaObject::GetSkipEmbedWarningMessage(kOzaEmbedType kind) const {
 void IOzaObject::ObjectRegister(const char* name, IKObject* object) {
     if (!mNames)
         return;
-    mNames->Add(RemoveDuplicateMark(name), object);
+    KObject* named = GetKObject(object);
+    mNames->Add(RemoveDuplicateMark(name), object, named);
     if (!std::strstr(name, "::"))
         return;
 
-    KObject* named = GetKObject(object);
     const KString label = named ? named->GetObjectLabelName(true) : KString();
     if (!label.IsEmpty() && label.GetLen() < static_cast<int>(std::strlen(name)) && !mNames->Find(label))
-        mNames->Add(label, object);
+        mNames->Add(label, object, named);
 }
 
 void IOzaObject::ObjectNameUnregister(const char* name) {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "kbaselib/knamemap.h"
 #include "kobject/kobject.h"
 #include "kobject/kqvobject.h"
+#include "kobject/kweaknamemap.h"
 #include "token/koza.h"
 
 #include <memory>
@@ -74,7 +74,8 @@ public:
     void SetSkipEmbedWarningMessage(kOzaEmbedType kind, bool skip);
     bool GetSkipEmbedWarningMessage(kOzaEmbedType kind) const;
 
-    // Registered names. One that is registered twice stands for the first object until that is unregistered.
+    // Registered names. One that is registered twice stands for the first object until that is unregistered
+    // or gone.
 
     /// A name of the form "Model::Cube" makes the object known under its label, "Cube", too.
     void ObjectRegister(const char* name, IKObject* object);
@@ -96,7 +97,7 @@ public:
 
     private:
         IOzaObject& mFile;
-        std::unique_ptr<ozaplugins_200602_KBaselib::KNameMap<IKObject>> mOuterNames;
+        std::unique_ptr<ozaplugins_200602_KBaselib::KWeakNameMap<IKObject>> mOuterNames;
     };
 
     // Property lists, each a block within the block that is open. They answer true, whatever was there.
@@ -190,7 +191,7 @@ private:
     bool mIsSaveAs = false;
     bool mSkipEmbedWarnings[kOzaEmbedTypeCount] = {};
 
-    std::unique_ptr<ozaplugins_200602_KBaselib::KNameMap<IKObject>> mNames;
+    std::unique_ptr<ozaplugins_200602_KBaselib::KWeakNameMap<IKObject>> mNames;
 
     /// The name of each stored or read object, with its place in the array behind it, counted from 1.
     KCharPtrSet mPersistedNames{20};

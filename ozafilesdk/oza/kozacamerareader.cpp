@@ -143,7 +143,7 @@ void ResolveCameraBackgrounds(KOzaReadContext& context) {
     for (int i = entity.GetTextureCount() - 1; i >= 0; --i)
         textures.Add(entity.GetTexture(i)->GetName(), entity.GetTexture(i));
     for (const auto& [name, camera] : context.CameraBackgrounds)
-        if (KOzaTexture* texture = textures.Find(name))
+        if (KOzaTexture* texture = textures.Find(name); texture && camera)
             camera->SetBackgroundTexture(texture);
 }
 
@@ -151,7 +151,7 @@ void ResolveProducerCameras(KOzaReadContext& context) {
     KOzaScene& scene = context.Scene;
     for (int i = 0; i < context.Nodes.GetCount(); ++i) {
         const KOzaNode* node = context.Nodes.GetAt(i);
-        if (const KOzaCamera* camera = node->GetCamera())
+        if (const KOzaCamera* camera = node ? node->GetCamera() : nullptr)
             scene.GetGlobalCameraSettings().CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
     }
 
@@ -159,15 +159,12 @@ void ResolveProducerCameras(KOzaReadContext& context) {
     KOzaNode* switcher = nullptr;
     for (int i = context.Nodes.GetCount() - 1; i >= 0; --i) {
         KOzaNode* node = context.Nodes.GetAt(i);
-        if (!node->GetCameraSwitcher())
+        if (!node || !node->GetCameraSwitcher())
             continue;
-        if (!switcher) {
+        if (switcher)
+            context.Manager.DestroyKOzaNode(node, true);
+        else
             switcher = node;
-            continue;
-        }
-        context.Nodes.RemoveAt(i);
-        context.File.ObjectUnregister(node->GetPropertyHandler());
-        context.Manager.DestroyKOzaNode(node, true);
     }
     scene.ReplaceCameraSwitcher(switcher);
 }

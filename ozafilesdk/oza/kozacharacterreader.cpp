@@ -57,10 +57,7 @@ public:
 
 private:
     /// The node that a field names; before version 6 only.
-    KOzaNode* ReadModel() {
-        const KString name = mFile.FieldReadC("MODEL", "");
-        return name.IsEmpty() ? nullptr : mContext.Nodes.Find(KOzaSdkManager::PrefixName("Model::", name));
-    }
+    KOzaNode* ReadModel() { return mContext.Nodes.Find(mFile.FieldReadC("MODEL", "")); }
 
     /// Calls the function within the block of each link of a group, with the body part that it is for.
     template <typename ReadPart> void ReadGroup(const CharacterGroupBlock& row, ReadPart readPart) {

@@ -183,15 +183,14 @@ void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
 
 // Merging.
 
-/// Puts the survivor wherever the duplicate was used, and destroys that.
-template <typename Medium> void Replace(KOzaReadContext& context, Medium& duplicate, Medium& survivor) {
+/// Puts the survivor wherever the duplicate was used.
+template <typename Medium> void Replace(Medium& duplicate, Medium& survivor) {
     KOzaPropertyHandler* handler = duplicate.GetPropertyHandler();
     for (int i = handler->GetDstCount() - 1; i >= 0; --i) {
         KPlug* user = handler->GetDst(i);
         if (!user->IsConnectedSrc(survivor.GetPropertyHandler()))
             user->ConnectSrc(survivor.GetPropertyHandler());
     }
-    context.File.ObjectUnregister(handler);
 }
 
 /// Of the entity's media that are equal, the first takes the place of the others. Only those that the key
@@ -229,7 +228,7 @@ void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<M
         }
     }
     for (Medium* duplicate : duplicates) {
-        Replace(context, *duplicate, *replaced[duplicate]);
+        Replace(*duplicate, *replaced[duplicate]);
         destroy(duplicate);
     }
 }

@@ -28,6 +28,8 @@ namespace {
 
 using Options = KStreamOptionsOza;
 
+constexpr const char* kRootName = "Model::Scene";
+
 /// A read replaces all that the scene holds.
 void EmptyScene(KOzaScene& scene, KOzaSdkManager& manager) {
     scene.Clear();
@@ -48,6 +50,26 @@ void EmptyScene(KOzaScene& scene, KOzaSdkManager& manager) {
 }
 
 } // namespace
+
+/// The layout of a scene within another file, up to the end of the scope. It may differ from the file's own.
+class KOzaNativeReader::NestedLayout {
+public:
+    /// Null for a scene that has the file to itself.
+    explicit NestedLayout(IOzaObject* file) : mFile(file), mIsOuterBefore(file && file->IsBeforeVersion6()) {
+        if (mFile)
+            mFile->SetIsBeforeVersion6(mFile->FieldGetInstanceCount("Definitions") == 0);
+    }
+    ~NestedLayout() {
+        if (mFile)
+            mFile->SetIsBeforeVersion6(mIsOuterBefore);
+    }
+    NestedLayout(const NestedLayout&) = delete;
+    NestedLayout& operator=(const NestedLayout&) = delete;
+
+private:
+    IOzaObject* mFile;
+    bool mIsOuterBefore;
+};
 
 KOzaNativeReader::KOzaNativeReader(KOzaSdkManager& manager, KOzaIO& frontEnd)
     : KOzaReader(manager), mFrontEnd(frontEnd), mExtractedMedia(new KOzaExtractedMedia) {}
@@ -138,6 +160,7 @@ bool KOzaNativeReader::OpenMainSection(IOzaObject& file) {
 // Options.
 
 KStreamOptions* KOzaNativeReader::GetReadOptions(IOzaObject* file, bool parseFile) {
+    const NestedLayout layout(file);
     if (!file)
         file = mFile;
     if (!file) {
@@ -177,6 +200,7 @@ bool KOzaNativeReader::UpdateImportOptions(KStreamOptions* options) {
 
 bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObject* file) {
     mError.ClearLastError();
+    const NestedLayout layout(file);
     const bool isNested = file != nullptr;
     if (!isNested)
         file = mFile;
@@ -250,7 +274,10 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
         ReadNodes(context);
     else
         ReadObjects(context);
-    context.Register("Model::Scene", *scene.GetRootNode());
+    // In connections this name means the root, whatever else bears it.
+    while (context.FetchHandler(kRootName))
+        context.File.ObjectNameUnregister(kRootName);
+    context.Register(kRootName, *scene.GetRootNode());
     if (isBefore)
         ReadHierarchy(context);
     else

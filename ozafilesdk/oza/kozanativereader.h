@@ -62,6 +62,8 @@ protected:
     virtual void FindLayout(IOzaObject& file) = 0;
 
 private:
+    class NestedLayout;
+
     bool OpenMainSection(IOzaObject& file);
     bool IsPasswordRight(IOzaObject& file, const KStreamOptionsOza& options);
     bool ReadScene(KOzaReadContext& context);

@@ -140,7 +140,10 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
     progress->ProgressBegin();
     progress->DivideSection(steps);
 
-    // Within another scene's file nobody has given this one names that a reader can tell apart.
+    // Within another file, the scene has its own layout, and nobody has given it names that a reader can tell
+    // apart.
+    const bool isOuterBefore = file->IsBeforeVersion6();
+    file->SetIsBeforeVersion6(mFileVersion < 6000);
     if (isNested)
         KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
 
@@ -155,6 +158,7 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
         }
         mSceneWritten = written;
     }
+    file->SetIsBeforeVersion6(isOuterBefore);
 
     progress->CloseSection();
     progress->ProgressDone();

@@ -331,26 +331,27 @@ void ReadTarget(KOzaReadContext& context, KOzaNode& node) {
 /// Children are listed by name. The last parent that lists a node has it.
 void ResolveHierarchy(KOzaReadContext& context) {
     for (int i = 0; i < context.Nodes.GetCount(); ++i) {
-        KOzaNode* node = context.Nodes.GetAt(i);
-        for (int child = 0; child < node->GetChildNameCount(); ++child)
-            node->AddChild(
-                context.Nodes.Find(KOzaSdkManager::PrefixName("Model::", node->GetChildName(child))));
+        const KOzaReference<KOzaNode> node = context.Nodes.GetAt(i);
+        for (int child = 0; node && child < node->GetChildNameCount(); ++child)
+            node->AddChild(context.Nodes.Find(node->GetChildName(child)));
     }
     for (int i = 0; i < context.Nodes.GetCount(); ++i)
-        if (!context.Nodes.GetAt(i)->GetParent())
-            context.Scene.GetRootNode()->AddChild(context.Nodes.GetAt(i));
+        if (KOzaNode* node = context.Nodes.GetAt(i); node && !node->GetParent())
+            context.Scene.GetRootNode()->AddChild(node);
 }
 
 /// Links whose node is not there go.
 void ResolveLinks(KOzaReadContext& context, const KOzaNodeNames& nodes) {
     for (const auto& [name, link] : context.LinkNodes)
-        link->SetLink(nodes.Find(name));
+        if (link)
+            link->SetLink(nodes.Find(name));
     for (const auto& [name, link] : context.LinkAssociateModels)
-        if (KOzaNode* model = name.IsEmpty() ? nullptr : nodes.Find(name))
+        if (KOzaNode* model = nodes.Find(name); model && link)
             link->SetAssociateModel(model);
 
     for (int i = 0; i < context.Nodes.GetCount(); ++i) {
-        KOzaGeometry* geometry = context.Nodes.GetAt(i)->GetGeometry();
+        KOzaNode* node = context.Nodes.GetAt(i);
+        KOzaGeometry* geometry = node ? node->GetGeometry() : nullptr;
         for (int link = geometry ? geometry->GetLinkCount() - 1 : -1; link >= 0; --link)
             if (!geometry->GetLink(link)->GetLink())
                 context.Manager.DestroyKOzaLink(geometry->RemoveLink(link));
@@ -366,7 +367,7 @@ void ReadNodes(KOzaReadContext& context) {
     for (int i = 0; const KOza::ReadField field{file, "Model"}; ++i) {
         context.FrontEnd.ProgressUpdate(nullptr, nullptr, nullptr, i * 100.0F / count);
         KOzaNode* node = context.Manager.CreateKOzaNode(KString(file.FieldReadC()));
-        context.Nodes.Add(node->GetName(), node);
+        context.Nodes.Add(*node);
         if (const KOza::ReadBlock block{file}) {
             ReadKOzaNode(context, *node, "");
             context.Register(*node);
@@ -478,9 +479,11 @@ void ReadHierarchy(KOzaReadContext& context) {
     if (context.Options.GetOption(KStreamOptionsOza::kLinks))
         ResolveLinks(context, nodes);
     for (const auto& [name, node] : context.LookAtTargets)
-        node->SetTarget(nodes.Find(name));
+        if (node)
+            node->SetTarget(nodes.Find(name));
     for (const auto& [name, node] : context.UpVectorNodes)
-        node->SetTargetUp(nodes.Find(name));
+        if (node)
+            node->SetTargetUp(nodes.Find(name));
 }
 
 } // namespace ozaplugins_200602

@@ -30,7 +30,7 @@ struct ObjectHead {
 
 void ReadModel(KOzaReadContext& context, const ObjectHead& head) {
     KOzaNode* node = context.Manager.CreateKOzaNode(head.Name);
-    context.Nodes.Add(node->GetName(), node);
+    context.Nodes.Add(*node);
     ReadKOzaNode(context, *node, head.Kind);
     context.Register(*node);
 }
@@ -151,21 +151,18 @@ void ReadObjects(KOzaReadContext& context) {
 
 void HangLooseNodes(KOzaReadContext& context) {
     KOzaScene& scene = context.Scene;
-    for (int i = context.Nodes.GetCount() - 1; i >= 0; --i) {
-        const char* name = nullptr;
-        KOzaNode* node = context.Nodes.GetAt(i, &name);
-        if (node->GetParent() || node == scene.GetCameraSwitcher())
+    for (int i = 0; i < context.Nodes.GetCount(); ++i) {
+        KOzaNode* node = context.Nodes.GetAt(i);
+        if (!node || node->GetParent() || node == scene.GetCameraSwitcher())
             continue;
-        if (!KOzaGlobalCameraSettings::IsProducerCamera(node->GetNameWithoutNameSpacePrefix())) {
+        // The settings have copied it, but not what hangs on it.
+        const bool isCopied =
+            node->GetCamera() && node->GetChildCount() == 0 &&
+            KOzaGlobalCameraSettings::IsProducerCamera(node->GetNameWithoutNameSpacePrefix());
+        if (isCopied)
+            context.Manager.DestroyKOzaNode(node, true);
+        else
             scene.GetRootNode()->AddChild(node);
-            continue;
-        }
-        // What a damaged file hangs below it is not destroyed with it.
-        for (int child = node->GetChildCount() - 1; child >= 0; --child)
-            scene.GetRootNode()->AddChild(node->GetChild(child));
-        context.Nodes.RemoveAt(i);
-        context.File.ObjectUnregister(node->GetPropertyHandler());
-        context.Manager.DestroyKOzaNode(node, true);
     }
 }
 

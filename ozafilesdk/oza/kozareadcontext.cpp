@@ -31,7 +31,9 @@ KOzaNodeNames::KOzaNodeNames(KOzaNode& root) {
     KOzaNodeWalk walk(&root);
     walk.NextNode();
     while (KOzaNode* node = walk.NextNode())
-        mNodes.Add(node->GetName(), node);
+        Add(*node);
 }
+
+void KOzaNodeNames::Add(KOzaNode& node) { mNodes.Add(node.GetName(), &node, node.GetPropertyHandler()); }
 
 } // namespace ozaplugins_200602

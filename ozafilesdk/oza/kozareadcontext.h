@@ -1,8 +1,11 @@
 #pragma once
 
-#include "kbaselib/knamemap.h"
+#include "kobject/kweaknamemap.h"
+#include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/io/kozaio.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
@@ -12,19 +15,41 @@
 
 namespace ozaplugins_200602 {
 
-class KOzaCamera;
-class KOzaLink;
 class KOzaObject;
 class KOzaTexture;
 struct KOzaExtractedMedia;
 
+/// Nodes by name; of those that bear one name, the first that was added. Nodes may be destroyed meanwhile.
+class KOzaNodeNames {
+public:
+    KOzaNodeNames() = default;
+    /// Those below a node with their current names, in the order of a depth-first search.
+    explicit KOzaNodeNames(KOzaNode& root);
+
+    void Add(KOzaNode& node);
+    /// Whatever prefix the name has. Null for "".
+    KOzaNode* Find(const char* name) const {
+        return name && *name ? mNodes.Find(KOzaSdkManager::PrefixName("Model::", name)) : nullptr;
+    }
+
+    int GetCount() const { return mNodes.GetCount(); }
+    /// In the order of names; null for a node that is gone.
+    KOzaNode* GetAt(int index) const { return mNodes.GetAt(index); }
+
+private:
+    ozaplugins_200602_KBaselib::KWeakNameMap<KOzaNode> mNodes;
+};
+
 /// What all blocks of one read scene share. The driver makes it for one read.
 ///
 /// Blocks are read by functions, one header for each kind, from the block that is open.
+///
+/// Whoever listens to the scene may destroy what joins it, so all that is kept here becomes null with its
+/// object.
 struct KOzaReadContext {
     /// Names that blocks mention before their bearers are there, each with the object that mentioned it.
-    template <typename Object>
-    using Mentions = std::vector<std::pair<KString, Object*>, KSdkAllocator<std::pair<KString, Object*>>>;
+    template <typename Object> using Mention = std::pair<KString, KOzaReference<Object>>;
+    template <typename Object> using Mentions = std::vector<Mention<Object>, KSdkAllocator<Mention<Object>>>;
 
     ozaplugins_200602_KOzaObject::IOzaObject& File;
     KOzaScene& Scene;
@@ -50,9 +75,9 @@ struct KOzaReadContext {
     /// The block that WriteProperties makes; what the object lacks becomes a new property.
     void ReadProperties(KOzaObject& object);
 
-    /// The nodes that this read made, by their names in the file ("Model::Arm"): renaming does not change
-    /// them. Those that are destroyed on the way are taken out.
-    ozaplugins_200602_KBaselib::KNameMap<KOzaNode> Nodes{true};
+    /// The nodes that this read made, by their names in the file ("Model::Arm"), whatever they are called
+    /// now.
+    KOzaNodeNames Nodes = {};
 
     // Before version 6, what is connected when all nodes are there.
     Mentions<KOzaNode> LookAtTargets = {};
@@ -65,19 +90,6 @@ struct KOzaReadContext {
     std::unordered_set<const KOzaTexture*, std::hash<const KOzaTexture*>, std::equal_to<>,
                        KSdkAllocator<const KOzaTexture*>>
         AnimatedTextures = {};
-};
-
-/// The nodes below a node by their current names, whatever prefix is asked with; of those that bear one name,
-/// the first of a depth-first search.
-class KOzaNodeNames {
-public:
-    explicit KOzaNodeNames(KOzaNode& root);
-    KOzaNode* Find(const char* name) const {
-        return mNodes.Find(KOzaSdkManager::PrefixName("Model::", name));
-    }
-
-private:
-    ozaplugins_200602_KBaselib::KNameMap<KOzaNode> mNodes{true};
 };
 
 } // namespace ozaplugins_200602

@@ -88,7 +88,7 @@ void WriteObjectDefinition(KOzaWriteContext& context) {
         {"GenericNode", genericNodes, genericNodes},
         {"Material", materials, materials},
         {"Texture", textures, textures},
-        {"Video", videos, 0},
+        {"Video", videos, videos},
         {"SceneInfo", sceneInfos, sceneInfos},
         {"Deformer", deformers, deformers},
         {"Pose", poses, poses},

@@ -56,19 +56,36 @@ TEST_F(KOzaExporterTest, AFailedExportLeavesTheOlderFile) {
     EXPECT_STREQ(mExporter->GetLastErrorString(), "Stream options not set");
     EXPECT_TRUE(ReadFile("scene.oza") == older);
 
-    // However much of the file fits, the last byte counts too.
-    for (std::size_t space = 0; space < older.size(); space += older.size() / 7) {
-        const FullDisk disk(space);
-        EXPECT_FALSE(mExporter->Export(*mScene)) << space;
-        EXPECT_TRUE(ReadFile("scene.oza") == older) << space;
-    }
     mExporter->SetFileFormat(KOzaExporter::eOZABinary);
     mExporter->Reset();
     EXPECT_TRUE(ReadFile("scene.oza") == older);
     EXPECT_EQ(CountFiles(), 1);
+}
 
-    EXPECT_TRUE(mExporter->Export(*mScene));
-    EXPECT_FALSE(ReadFile("scene.oza") == older);
+TEST_F(KOzaExporterTest, AFullDiskLeavesTheOlderFile) {
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZAASCII, KOzaExporter::eOZAEncrypted,
+                              KOzaExporter::eOZA5Binary, KOzaExporter::eOZA5ASCII}) {
+        SCOPED_TRACE(KOzaExporter::GetFileFormatDescription(format));
+        const auto exportWith = [&](rlim_t space) {
+            const FullDisk disk(space);
+            mExporter->Initialize(GetPath("scene.oza").c_str());
+            mExporter->SetFileFormat(format);
+            return mExporter->Export(*mScene);
+        };
+        ASSERT_TRUE(exportWith(RLIM_INFINITY)) << mExporter->GetLastErrorString();
+        const std::size_t needed = ReadFile("scene.oza").size();
+        WriteFile("scene.oza", "older");
+
+        // The last byte counts, too.
+        for (std::size_t space = 0; space < needed; space += (needed - 1) / 12) {
+            EXPECT_FALSE(exportWith(space)) << space;
+            EXPECT_EQ(mExporter->GetLastErrorID(), KOzaIO::eOutOfDiskSpace);
+            EXPECT_EQ(ReadFile("scene.oza"), "older") << space;
+        }
+        EXPECT_FALSE(exportWith(needed - 1));
+        EXPECT_EQ(ReadFile("scene.oza"), "older");
+        EXPECT_EQ(CountFiles(), 1);
+    }
 }
 
 TEST_F(KOzaExporterTest, ProgressReachesTheOptionsInUse) {

@@ -2,10 +2,17 @@
 
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaexporter.h"
+#include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
+#include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/token/projectfolder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -25,13 +32,33 @@ protected:
         return mExporter->Export(*mScene);
     }
 
+    /// Changes the first place where the file holds that text.
+    void ReplaceInFile(const char* text, const char* newText) {
+        std::string content = ReadFile("scene.oza");
+        const std::size_t place = content.find(text);
+        ASSERT_NE(place, std::string::npos) << text;
+        WriteFile("scene.oza", content.replace(place, std::strlen(text), newText));
+    }
+
     /// A file of today that says it is of another version.
     void WriteSceneOfVersion(const char* title, const char* number) {
         ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
-        std::string text = ReadFile("scene.oza");
-        text.replace(text.find("6.0.0"), 5, title);
-        text.replace(text.find("6000"), 4, number);
-        WriteFile("scene.oza", text);
+        ReplaceInFile("6.0.0", title);
+        ReplaceInFile("6000", number);
+    }
+
+    bool Import(KOzaScene& scene) {
+        return mImporter->Initialize(GetPath("scene.oza").c_str()) && mImporter->Import(scene);
+    }
+
+    /// The nodes of a scene, each behind the one that it stands below.
+    static std::string GetHierarchy(KOzaScene& scene) {
+        std::string names;
+        for (KOzaNodeWalk walk(scene.GetRootNode()); const KOzaNode* node = walk.NextNode();)
+            if (const KOzaNode* parent = node->GetParent())
+                names += (parent->GetParent() ? std::string(parent->GetNameWithoutNameSpacePrefix()) : "") +
+                         "/" + std::string(node->GetNameWithoutNameSpacePrefix()) + " ";
+        return names;
     }
 
     KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
@@ -158,6 +185,182 @@ TEST_F(FrontEndTest, ChoicesOfTheCallerStandAboveTheFile) {
         ASSERT_TRUE(mImporter->Import(*scene)) << mImporter->GetLastErrorString();
         EXPECT_TRUE(scene->FindTakeName("Run"));
         EXPECT_FALSE(scene->FindTakeName("Walk"));
+    }
+}
+
+/// The product tries every cut of a small text, the slower builds with sanitizers a share. Those of gcc say
+/// what they are, and clang is used for no others.
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+constexpr int kCutStep = 13;
+#else
+constexpr int kCutStep = 1;
+#endif
+
+TEST_F(FrontEndTest, AFileCutAnywhereIsRefusedOrComplete) {
+    const struct {
+        Exporter::EFileFormat Format;
+        int Step;
+    } cases[] = {{Exporter::eOZA5Binary, 13 * kCutStep},
+                 {Exporter::eOZA5ASCII, kCutStep},
+                 {Exporter::eOZABinary, 1999},
+                 {Exporter::eOZAASCII, 1999},
+                 {Exporter::eOZAEncrypted, 1999}};
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    for (const auto& form : cases) {
+        SCOPED_TRACE(Exporter::GetFileFormatDescription(form.Format));
+        mExporter->Initialize(GetPath("scene.oza").c_str());
+        for (int state = 0; state < Exporter::eExportStateCount; ++state)
+            mExporter->SetState(Exporter::EExportState(state), false);
+        mExporter->SetFileFormat(form.Format);
+        ASSERT_TRUE(mExporter->Export(*mScene));
+        ASSERT_TRUE(Import(*scene)) << mImporter->GetLastErrorString();
+        const std::string whole = DescribeScene(*scene);
+        const std::string content = ReadFile("scene.oza");
+        mImporter->Reset();
+
+        int refused = 0;
+        for (std::size_t size = content.size(); size > 0; size -= std::min<std::size_t>(size, form.Step)) {
+            std::filesystem::resize_file(GetPath("scene.oza"), size);
+            if (!Import(*scene)) {
+                ++refused;
+                EXPECT_STRNE(mImporter->GetLastErrorString(), "") << size;
+            } else if (DescribeScene(*scene) != whole) {
+                // The text may end between two main blocks.
+                EXPECT_EQ(mImporter->GetFileFormat(), Importer::eOZAASCII) << size;
+                EXPECT_EQ(std::count(content.begin(), content.begin() + size, '{'),
+                          std::count(content.begin(), content.begin() + size, '}'))
+                    << size;
+            }
+            mImporter->Reset();
+        }
+        EXPECT_GT(refused, 0);
+    }
+}
+
+TEST_F(FrontEndTest, NodesOfAnyNameKeepTheirPlaceAndAnimation) {
+    const struct {
+        Exporter::EFileFormat Format;
+        const char* Version;
+    } cases[] = {{Exporter::eOZABinary, nullptr},
+                 {Exporter::eOZABinary, "OZA200602_KV75"},
+                 {Exporter::eOZABinary, "OZA60_KV60"},
+                 {Exporter::eOZA5Binary, nullptr},
+                 {Exporter::eOZA5Binary, "OZA53_KV55"}};
+    for (const auto& form : cases) {
+        SCOPED_TRACE(std::string(Exporter::GetFileFormatDescription(form.Format)) +
+                     (form.Version ? form.Version : ", no version"));
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        int position = 1;
+        for (const char* name : {"Scene", "Camera Switcher", "Arm", "arm", "Arm", "Arm_ncl1_1"}) {
+            KOzaNode* parent = scene->GetRootNode();
+            for (const char* nodeName : {name, "Hand"}) {
+                KOzaNode* node = mManager->CreateKOzaNode(nodeName);
+                parent->AddChild(node);
+                node->CreateTakeNode("Walk");
+                node->SetCurrentTakeNode("Walk");
+                node->GetCurrentTakeNode()->GetTranslationX()->KeyInsertValue(KTime(), position);
+                parent = node;
+                position *= 2;
+            }
+        }
+
+        mExporter->Initialize(GetPath("scene.oza").c_str());
+        mExporter->SetFileFormat(form.Format);
+        if (form.Version) {
+            EXPECT_TRUE(mExporter->SetFileExportVersion(form.Version, KOzaSceneRenamer::eToOzaOfVersion));
+        }
+        ASSERT_TRUE(mExporter->Export(*scene)) << mExporter->GetLastErrorString();
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Import(*loaded)) << mImporter->GetLastErrorString();
+        KOzaSceneRenamer(*loaded).RenameFor(KOzaSceneRenamer::eFromOza);
+
+        loaded->SetCurrentTake("Walk");
+        std::map<double, std::string> names;
+        for (KOzaNodeWalk walk(loaded->GetRootNode()); KOzaNode* node = walk.NextNode();)
+            if (node->GetParent())
+                names[node->GetGlobalFromCurrentTake(KTime()).GetT()[0]] =
+                    node->GetNameWithoutNameSpacePrefix();
+        const std::map<double, std::string> expected = {{1, "Scene"},  {3, "Hand"},   {4, "Camera_Switcher"},
+                                                        {12, "Hand"},  {16, "Arm"},   {48, "Hand"},
+                                                        {64, "arm"},   {192, "Hand"}, {256, "Arm"},
+                                                        {768, "Hand"}, {1024, "Arm"}, {3072, "Hand"}};
+        EXPECT_EQ(names, expected);
+    }
+}
+
+TEST_F(FrontEndTest, NamesOfTheSceneItselfMeanNoOtherNode) {
+    // All that hangs on the root names "Model::Scene", and so may a node of older files.
+    mScene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Leg"));
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
+    ReplaceInFile("Model: \"Model::Arm\"", "Model: \"Model::Scene\"");
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    ASSERT_TRUE(Import(*scene)) << mImporter->GetLastErrorString();
+    EXPECT_EQ(GetHierarchy(*scene), "/Leg /Scene ");
+
+    // Nor does the root hang on a node.
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
+    ReplaceInFile("\"Model::Arm\", \"Model::Scene\"", "\"Model::Scene\", \"Model::Arm\"");
+    ASSERT_TRUE(Import(*scene)) << mImporter->GetLastErrorString();
+    EXPECT_EQ(GetHierarchy(*scene), "/Leg /Arm ");
+
+    // The settings have their own copy of a producer camera. What hangs on that in the file stays.
+    ASSERT_TRUE(Export("scene.oza", Exporter::eOZAASCII));
+    ReplaceInFile("\"Model::Leg\", \"Model::Scene\"", "\"Model::Leg\", \"Model::Producer Top\"");
+    ASSERT_TRUE(Import(*scene)) << mImporter->GetLastErrorString();
+    EXPECT_EQ(GetHierarchy(*scene), "/Arm /Producer Top Producer Top/Leg ");
+}
+
+TEST_F(FrontEndTest, ScenesWithinOtherFilesBringTheirLayout) {
+    for (const bool isBefore : {false, true}) {
+        ozaplugins_200602_KOzaObject::IOzaObject* file = ozaplugins_200602_KOzaObject::KOzaObjectCreate();
+        file->SetIsBeforeVersion6(isBefore);
+        ASSERT_TRUE(file->ProjectCreate(GetPath("parts.oza").c_str(), true));
+        KStreamOptions* options = mExporter->GetExportOptions(file);
+        {
+            const KOza::WriteBlock block(*file, "Part");
+            EXPECT_TRUE(mExporter->Export(*mScene, options, file));
+        }
+        mExporter->ReleaseExportOptions(options);
+        EXPECT_EQ(file->IsBeforeVersion6(), isBefore);
+        ASSERT_TRUE(file->ProjectClose());
+
+        ASSERT_TRUE(file->ProjectOpen(GetPath("parts.oza").c_str(), false, true));
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        {
+            const KOza::ReadBlock block(*file, "Part");
+            options = mImporter->GetImportOptions(file);
+            ASSERT_NE(options, nullptr);
+            EXPECT_TRUE(mImporter->Import(*scene, options, file));
+            mImporter->ReleaseImportOptions(options);
+        }
+        EXPECT_EQ(GetHierarchy(*scene), "/Arm ");
+        EXPECT_EQ(file->IsBeforeVersion6(), isBefore);
+        file->Destroy();
+    }
+}
+
+TEST_F(FrontEndTest, WhoeverListensToTheSceneMayDestroyWhatJoinsIt) {
+    KOzaNode* arm = mScene->GetRootNode()->GetChild(0);
+    for (const char* name : {"Eye", "Leg"}) {
+        KOzaNode* node = mManager->CreateKOzaNode(name);
+        mScene->GetRootNode()->AddChild(node);
+        node->SetTarget(arm);
+    }
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        ASSERT_TRUE(Export("scene.oza", format));
+        bool hasHappened = true;
+        for (int step = 0; hasHappened; step += 5) {
+            KOzaScene* scene = mManager->CreateKOzaScene();
+            KOzaNode& root = *scene->GetRootNode();
+            const Interruption interruption(root, step, [&] {
+                for (int i = root.GetChildCount() - 1; i >= 0; --i)
+                    mManager->DestroyKOzaNode(root.GetChild(i), true);
+            });
+            EXPECT_TRUE(Import(*scene)) << step;
+            hasHappened = interruption.HasHappened();
+            EXPECT_LE(root.GetChildCount(), 3) << step;
+            mManager->DestroyKOzaScene(scene, true);
+        }
     }
 }
 
