@@ -116,8 +116,9 @@ int KFile::Remove(const KString& name) { return std::remove(name); }
 int KFile::Rename(const KString& from, const KString& to) { return std::rename(from, to); }
 
 bool FileExist(const char* path) {
-    KFile file;
-    return path && *path && file.Open(path, kFileRead, false);
+    // Opening a pipe to find out would wait for its writer.
+    struct stat facts;
+    return path && stat(path, &facts) == 0 && !S_ISDIR(facts.st_mode) && access(path, R_OK) == 0;
 }
 
 bool FileIsRegular(const char* path) {

@@ -3,6 +3,7 @@
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <cstdlib>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace ozaplugins_200602_KBaselib;
@@ -85,6 +86,13 @@ TEST(KFile, CopiesFilesAndReportsWhatFails) {
     EXPECT_TRUE(FileExist((scratch / "copy").c_str()));
     EXPECT_EQ(scratch.Read("copy"), "");
     EXPECT_FALSE(KCopyFile("/dev/full", (scratch / "source").c_str()));
+}
+
+/// Scene files name images, and a name may be anything.
+TEST(KFile, FindsPipesWithoutWaitingForThem) {
+    const ScratchDirectory scratch;
+    ASSERT_EQ(mkfifo((scratch / "pipe").c_str(), 0600), 0);
+    EXPECT_TRUE(FileExist((scratch / "pipe").c_str()));
 }
 
 TEST(KFile, ReadsLinesOfEveryKind) {

@@ -359,8 +359,9 @@ private:
         }
         for (int i = 0; i < geometry.GetLinkCount(); ++i) {
             const KOzaLink& link = *geometry.GetLink(i);
-            Say("  link %s, %d points, weight %.2f\n", link.GetLink()->GetName(),
-                link.GetControlPointIndicesCount(), link.GetControlPointWeights()[0]);
+            const int pointCount = link.GetControlPointIndicesCount();
+            Say("  link %s, %d points, weight %.2f\n", link.GetLink() ? link.GetLink()->GetName() : "nobody",
+                pointCount, pointCount > 0 ? link.GetControlPointWeights()[0] : 0);
             KOzaXMatrix matrix;
             SayMatrix("bound", link.GetTransformMatrix(matrix));
             SayMatrix("bone", link.GetTransformLinkMatrix(matrix));
