@@ -2,9 +2,11 @@
 
 #include "ozafilesdk/attributes/kozacameraswitcher.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/constraints/kozacontrolset.h"
 #include "ozafilesdk/io/kozarenamingstrategy.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 #include "ozafilesdk/scene/kozapose.h"
@@ -117,6 +119,21 @@ void RenameObject(KOzaObject& object, KRenamingStrategy& strategy) {
     object.SetNameSpace(name.GetNameSpace());
 }
 
+/// Of what only files refer to by name, nothing but repetitions changes.
+template <typename Object>
+void RenameRepetitions(const KArrayTemplate<Object*>& objects, KOzaRenamingStrategy::EMode direction) {
+    KOzaRenamingStrategy strategy(direction);
+    strategy.SetCaseSensibility(true);
+    strategy.SetReplaceNonAlphaNum(false);
+    for (const Object* object : objects)
+        strategy.ReserveName(object->GetName());
+    for (Object* object : objects) {
+        KName name(object->GetName());
+        if (strategy.Rename(name))
+            object->SetName(name.GetCurrentName());
+    }
+}
+
 /// The nodes of poses have their new names by now; where only a name is known, it changes as theirs did.
 void RenamePoseEntries(KOzaPose& pose, KOzaRenamingStrategy& strategy, bool isFromOza, bool removeClash) {
     for (int i = 0; i < pose.GetCount(); ++i) {
@@ -210,6 +227,17 @@ void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
     KArrayTemplate<KOzaPose*> poses;
     mScene.FillPoseArray(poses);
     renameAll(poses);
+
+    if (rules.AvoidFileNames || rules.Mode == eFromOza || rules.Mode == eFromOzaExactly) {
+        KArrayTemplate<KOzaGenericNode*> genericNodes;
+        for (int i = 0; i < mScene.GetGenericNodeCount(); ++i)
+            genericNodes.Add(mScene.GetGenericNode(i));
+        RenameRepetitions(genericNodes, rules.Direction);
+        KArrayTemplate<KOzaControlSetPlug*> plugs;
+        for (int i = 0; i < mScene.GetControlSetPlugCount(); ++i)
+            plugs.Add(mScene.GetControlSetPlug(i));
+        RenameRepetitions(plugs, rules.Direction);
+    }
 
     if (rules.UnparentNameSpaces)
         strategy.RenameUnparentNameSpace(mScene.GetRootNode(), true);

@@ -107,7 +107,11 @@ void KKVTransform::FromLocalRotation(KgeRMatrix& rotation, const KgeRMatrix& loc
 }
 
 void KKVTransform::ClampRotation(double* angles) const {
-    if (!mRotationSpaceForLimitOnly || !IsRotationActive() || !mRotationLimit.HasFlags(KKVLimit::kAnyAxis)) {
+    // Angles that are in the space already must not become others on the way through a matrix: (0, 120, 0)
+    // would come back as (180, 60, 180), and limits on X would turn it.
+    const bool isPlainSpace = mRotationFlags == 0 && mRotationOrder.mOrder == eEulerXYZ;
+    if (!mRotationSpaceForLimitOnly || !IsRotationActive() || isPlainSpace ||
+        !mRotationLimit.HasFlags(KKVLimit::kAnyAxis)) {
         mRotationLimit.Clamp(angles);
         return;
     }

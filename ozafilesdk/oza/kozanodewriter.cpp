@@ -425,8 +425,12 @@ void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node) {
     const KOza::WriteBlock block(file, "Limits");
     for (const LimitRow& row : kLimitRows)
         file.FieldWriteI(row.GetFieldName("Auto"), limits.GetAuto(row.Type));
+    // Minima and maxima that are on count in any case.
+    const auto isStored = [&limits](const LimitRow& row) {
+        return !limits.GetAuto(row.Type) || limits.GetEnable(row.Type);
+    };
     for (const LimitRow& row : kLimitRows)
-        if (!limits.GetAuto(row.Type))
+        if (isStored(row))
             file.FieldWriteI(row.GetFieldName("Enable"), limits.GetEnable(row.Type));
 
     // What is missing has the neutral value.
@@ -435,7 +439,7 @@ void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node) {
             KOzaVector4 vector = (limits.*value.Get)(row.Type);
             if (limits.GetEnable(row.Type))
                 MoveMissingLimits(node.GetLimits().*row.Limits, value, vector);
-            for (int axis = 0; axis < 3 && !limits.GetAuto(row.Type); ++axis)
+            for (int axis = 0; axis < 3 && isStored(row); ++axis)
                 if (vector[axis] != row.Neutral)
                     file.FieldWriteD(row.GetFieldName(value.Name, axis), vector[axis]);
         }

@@ -134,27 +134,53 @@ TEST_P(NodeFiles, HoldWhichCameraIsActive) {
     EXPECT_STREQ(switcher.GetCameraName(key - 1), "Model::Aside");
 }
 
-/// Each axis has a minimum and a maximum of its own, or none.
+/// Each axis has a minimum and a maximum of its own, or none. They count whether or not their kind is active.
 TEST_P(NodeFiles, HoldLimitsOfSingleAxes) {
-    const KOzaNodeLimits limits = AddNode("Joint")->GetLimits();
-    for (KOzaLimits kind : {limits.mTranslationLimits, limits.mRotationLimits, limits.mScalingLimits}) {
-        kind.SetLimitActive(true);
-        kind.SetLimitMinActive(true, false, false);
-        kind.SetLimitMin({-3, 0, 0, 0});
-        kind.SetLimitMaxActive(false, true, false);
-        kind.SetLimitMax({0, 7, 0, 0});
+    constexpr const char* kNames[] = {"Inactive", "Active"};
+    for (const bool isActive : {false, true}) {
+        const KOzaNodeLimits limits = AddNode(kNames[isActive])->GetLimits();
+        for (KOzaLimits kind : {limits.mTranslationLimits, limits.mRotationLimits, limits.mScalingLimits}) {
+            kind.SetLimitActive(isActive);
+            kind.SetLimitMinActive(true, false, false);
+            kind.SetLimitMin({-3, 0, 0, 0});
+            kind.SetLimitMaxActive(false, true, false);
+            kind.SetLimitMax({0, 7, 0, 0});
+        }
     }
 
-    const KOzaNodeLimits read = Find(Reload(), "Joint").GetLimits();
-    for (const KOzaLimits& kind : {read.mTranslationLimits, read.mRotationLimits, read.mScalingLimits}) {
-        bool min[3], max[3];
-        kind.GetLimitMinActive(min[0], min[1], min[2]);
-        kind.GetLimitMaxActive(max[0], max[1], max[2]);
-        EXPECT_TRUE(kind.GetLimitActive() && min[0] && max[1]);
-        EXPECT_FALSE(min[1] || min[2] || max[0] || max[2]);
-        EXPECT_EQ(kind.GetLimitMin()[0], -3);
-        EXPECT_EQ(kind.GetLimitMax()[1], 7);
-        EXPECT_LT(std::abs(kind.GetLimitMax()[0]), 2) << "what is off has an ordinary value";
+    KOzaScene& loaded = Reload();
+    for (const bool isActive : {false, true}) {
+        const KOzaNodeLimits read = Find(loaded, kNames[isActive]).GetLimits();
+        for (const KOzaLimits& kind : {read.mTranslationLimits, read.mRotationLimits, read.mScalingLimits}) {
+            bool min[3], max[3];
+            kind.GetLimitMinActive(min[0], min[1], min[2]);
+            kind.GetLimitMaxActive(max[0], max[1], max[2]);
+            EXPECT_EQ(kind.GetLimitActive(), isActive);
+            EXPECT_TRUE(min[0] && max[1]);
+            EXPECT_FALSE(min[1] || min[2] || max[0] || max[2]);
+            EXPECT_EQ(kind.GetLimitMin()[0], -3);
+            EXPECT_EQ(kind.GetLimitMax()[1], 7);
+            EXPECT_LT(std::abs(kind.GetLimitMax()[0]), 2) << "what is off has an ordinary value";
+        }
+    }
+}
+
+/// 120 degrees about Y are also 180 about X and Z and 60 about Y, which these limits don't allow.
+TEST_P(NodeFiles, HoldWhatLimitsLeaveAsItIs) {
+    KOzaNode* joint = AddNode("Joint");
+    joint->SetDefaultR({0, 120, 0, 1});
+    KOzaLimits limits = joint->GetLimits().mRotationLimits;
+    limits.SetLimitActive(true);
+    limits.SetLimitMinActive(true, false, false);
+    limits.SetLimitMin({-30, 0, 0, 0});
+    limits.SetLimitMaxActive(true, false, false);
+    limits.SetLimitMax({30, 0, 0, 0});
+
+    KOzaNode& loaded = Find(Reload(), "Joint");
+    for (KOzaNode* node : {joint, &loaded}) {
+        node->SetCurrentTakeNode(0);
+        EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KOzaVector4(0, 120, 0, 0))
+            << (node == joint ? "saved" : "loaded");
     }
 }
 
