@@ -8,6 +8,7 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/oza/kozawriteroza.h"
 #include "ozafilesdk/oza/kozawriteroza6.h"
+#include "ozafilesdk/scene/kozascene.h"
 
 #include <algorithm>
 
@@ -218,7 +219,18 @@ void KOzaExporter::SetExportOptionsInfo(KStreamOptionsOza* options) const {
 
 // Export.
 
+/// Whoever destroyed the root has left nothing that could be written.
+bool KOzaExporter::HasRoot(const KOzaScene& scene) {
+    if (!scene.GetRootNode())
+        mError.SetLastError(eUnidentifiedError, "Scene has no root node");
+    return scene.GetRootNode();
+}
+
 bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
+    if (!HasRoot(scene)) {
+        FileClose();
+        return false;
+    }
     if (!BeginLongWork())
         return false;
     if (!mWriter && !FileCreate()) {
@@ -265,6 +277,8 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject*
         mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
         return false;
     }
+    if (!HasRoot(scene))
+        return false;
     KOzaWriterOza writer(mManager, *this);
     const CurrentOptions current(*this, options);
     const bool written = writer.Write(scene, options, object);

@@ -130,6 +130,7 @@ public:
 private:
     /// Answers whether the writer knows the version.
     bool PassVersionOn();
+    bool HasRoot(const KOzaScene& scene);
 
     EFileFormat mFormat = eOZABinary;
     std::unique_ptr<KOzaWriter> mWriter;

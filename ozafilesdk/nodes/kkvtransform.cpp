@@ -44,13 +44,21 @@ void Multiply(KmRow* result, const KmRow* first, const KmRow* second) {
 } // namespace
 
 void KKVInvert(KgeAMatrix& result, const KgeAMatrix& matrix) {
-    // A flattened matrix has no inverse. Its rows then count as axes that have nothing to do with each other.
-    const double determinant = KmRdet(matrix);
-    double volume = kRoundingRest;
+    // What is left of an axis that was scaled to 0 and then turned may be rounding.
+    KgeAMatrix rows = matrix;
+    double lengths[3];
     for (int i = 0; i < 3; ++i)
-        volume *= KVNLength(matrix[i], 3);
-    if (!(std::abs(determinant) > volume)) {
-        KmAi(result, matrix);
+        lengths[i] = KVNLength(matrix[i], 3);
+    const double longest = std::max({lengths[0], lengths[1], lengths[2]});
+    for (int i = 0; i < 3; ++i) {
+        if (!(lengths[i] > kRoundingRest * longest))
+            std::fill_n(rows.m[i], 3, 0.0);
+    }
+
+    // A flattened matrix has no inverse. Its rows then count as axes that have nothing to do with each other.
+    const double determinant = KmRdet(rows);
+    if (!(std::abs(determinant) > kRoundingRest * lengths[0] * lengths[1] * lengths[2])) {
+        KmAi(result, rows);
         return;
     }
 

@@ -77,8 +77,8 @@ KOzaScene::~KOzaScene() {
 
 void KOzaScene::Clear() {
     // From the last child on, so that none of them moves up. Whoever hears of it may destroy nodes himself.
-    KOzaNode* root = GetRootNode();
-    for (int i = root ? root->GetChildCount() - 1 : -1; i >= 0; --i) {
+    const KOzaReference<KOzaNode> root = GetRootNode();
+    for (int i = root ? root->GetChildCount() - 1 : -1; root && i >= 0; --i) {
         const KOzaReference<KOzaNode> child = root->GetChild(i);
         root->RemoveChild(child);
         if (child)
@@ -92,8 +92,13 @@ void KOzaScene::Clear() {
         mManager.DestroyKOzaGenericNode(node);
     }
 
+    // The root of a new scene shows nothing itself.
+    if (KOzaNodeAttribute* attribute = root ? root->SetNodeAttribute(nullptr) : nullptr)
+        mManager.DestroyKOzaNodeAttribute(attribute);
     if (root)
         RenewNode(*root, kRootName);
+    else if (KOzaNode* newRoot = mManager.CreateKOzaNode(kRootName))
+        newRoot->SetEntity(mEntity, true);
     ResetCameraSwitcher();
 
     DestroyDescription();
@@ -103,22 +108,40 @@ void KOzaScene::Clear() {
     mTimeSettings->RestoreDefaultSettings();
 }
 
+/// Disconnects a node from what it looks at and uses: materials, or the picture behind a camera.
+static void LetGoOfUsed(KOzaNodeProperties& properties) {
+    const KPlugWatch watch(&properties);
+    properties.LookAtProperty.Clear();
+    if (watch.IsAlive())
+        properties.UpVectorProperty.Clear();
+    if (!watch.IsAlive())
+        return;
+    for (KOzaPropertyHandler* used : properties.GetSourcesFromLast<KOzaPropertyHandler>()) {
+        if (!GetKOzaObjectOf<KOzaNode>(used))
+            properties.DisconnectSrc(used);
+    }
+}
+
 void KOzaScene::RenewNode(KOzaNode& node, const char* name) {
     KOzaSdkManager& manager = node.GetSdkManager();
     KOzaNode* newNode = manager.CreateKOzaNode(name);
     if (!newNode)
         return;
 
-    // What was added to its properties stands behind those that every node has.
-    KOzaPropertyHandler& properties = *node.GetPropertyHandler();
+    // Whoever hears of a step may destroy the node.
+    KOzaNodeProperties& properties = *node.GetPropertyHandler();
     const KPlugWatch watch(&properties);
+    LetGoOfUsed(properties);
+
+    // What was added to its properties stands behind those that every node has.
     const int count = newNode->GetPropertyHandler()->GetPropertyCount();
-    for (int i = properties.GetPropertyCount() - 1; i >= count; --i)
+    for (int i = watch.IsAlive() ? properties.GetPropertyCount() - 1 : -1; watch.IsAlive() && i >= count; --i)
         properties.PropertyDestroy(properties.GetProperty(i));
 
     // Attached anew, the attribute has no keys from before.
-    KOzaNodeAttribute* attribute = node.SetNodeAttribute(nullptr);
-    node = *newNode;
+    KOzaNodeAttribute* attribute = watch.IsAlive() ? node.SetNodeAttribute(nullptr) : nullptr;
+    if (watch.IsAlive())
+        node = *newNode;
     if (watch.IsAlive())
         node.SetNodeAttribute(attribute);
     manager.DestroyKOzaNode(newNode, true);

@@ -38,8 +38,8 @@ public:
     KOzaScene& operator=(const KOzaScene&) = delete;
 
     /// Destroys the nodes below the root, generic nodes, control-set plugs, character poses and the scene
-    /// info, and restores all settings. Poses stay with the manager, and materials, textures, clips,
-    /// deformers and constraints in the scene.
+    /// info, and restores all settings; the root and the cameras become like new ones. Poses stay with the
+    /// manager, and materials, textures, clips, deformers and constraints in the scene.
     void Clear();
 
     // The hierarchy. What the nodes use, the scene's register lists.

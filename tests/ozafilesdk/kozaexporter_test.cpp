@@ -62,6 +62,18 @@ TEST_F(KOzaExporterTest, AFailedExportLeavesTheOlderFile) {
     EXPECT_EQ(CountFiles(), 1);
 }
 
+TEST_F(KOzaExporterTest, AFileNeedsARoot) {
+    mManager->DestroyKOzaNode(mScene->GetRootNode(), true);
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    EXPECT_FALSE(mExporter->Export(*mScene));
+    EXPECT_STREQ(mExporter->GetLastErrorString(), "Scene has no root node");
+    EXPECT_EQ(CountFiles(), 0);
+
+    // An emptied scene has one again.
+    mScene->Clear();
+    EXPECT_TRUE(mExporter->Export(*mScene));
+}
+
 TEST_F(KOzaExporterTest, AFullDiskLeavesTheOlderFile) {
     for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZAASCII, KOzaExporter::eOZAEncrypted,
                               KOzaExporter::eOZA5Binary, KOzaExporter::eOZA5ASCII}) {

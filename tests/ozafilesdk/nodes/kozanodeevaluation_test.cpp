@@ -105,6 +105,13 @@ TEST_F(KOzaNodeEvaluationTest, GlobalMatricesSetByHandGiveTheLocalStates) {
         for (int i = 0; i < 3; ++i)
             EXPECT_TRUE(std::isfinite(T[i]) && std::isfinite(R[i]) && std::isfinite(S[i])) << type;
     }
+
+    // Below turned nodes, rounding is left of such an axis.
+    KgeAMatrix flattened, inverse;
+    flattened.m[0][0] = 1e-17;
+    KKVInvert(inverse, flattened);
+    EXPECT_EQ(inverse.m[0][0], 0);
+    EXPECT_EQ(inverse.m[1][1], 1);
 }
 
 TEST_F(KOzaNodeEvaluationTest, ResultsAreKeptUntilTheTakeIsSelectedAgain) {

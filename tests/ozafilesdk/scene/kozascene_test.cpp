@@ -5,6 +5,7 @@
 #include "ozafilesdk/constraints/kozaconstraintposition.h"
 #include "ozafilesdk/constraints/kozacontrolset.h"
 #include "ozafilesdk/geometry/kozadeformer.h"
+#include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/scene/kozacharacterpose.h"
@@ -140,7 +141,11 @@ TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
     // The nodes that stay.
     KOzaNode* top = mScene->GetGlobalCameraSettings().GetCameraProducerTopNode();
     top->SetVisibility(true);
+    root->SetNodeAttribute(mManager->CreateKOzaMesh());
+    KOzaMaterial* material = mManager->CreateKOzaMaterial("Wall");
     for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
+        node->GetPropertyHandler()->ConnectSrc(material->GetPropertyHandler());
+        node->SetTarget(mScene->GetGlobalCameraSettings().GetCameraProducerFrontNode());
         node->AddProperty(mManager->CreateKOzaUserProperty("Wind", "Real", ""));
         node->SetDefaultR({10, 20, 30, 0});
         node->SetRotationOffset(KOzaNode::eSourceSet, {1, 2, 3, 0});
@@ -154,7 +159,10 @@ TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
         EXPECT_EQ(root->GetTakeNodeCount(), 1);
         EXPECT_EQ(mManager->GetKOzaNodeCount(), nodeCount);
         EXPECT_FALSE(top->GetVisibility());
+        EXPECT_EQ(root->GetNodeAttribute(), nullptr);
         for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
+            EXPECT_EQ(node->GetPropertyHandler()->GetSrcCount(), 0);
+            EXPECT_EQ(node->GetTarget(), nullptr);
             KOzaVector4 R;
             EXPECT_EQ(node->GetDefaultR(R), KOzaVector4());
             EXPECT_EQ(node->GetRotationOffset(KOzaNode::eSourceSet), KOzaVector4());
