@@ -91,7 +91,7 @@ void WriteModels(KOzaWriteContext& context) {
 }
 
 /// The poses and the description of the scene.
-void WritePersistence(KOzaWriteContext& context) {
+void WriteSceneGenericPersistenceSection(KOzaWriteContext& context) {
     KOzaScene& scene = context.Scene;
     const bool withCharacters =
         context.Options.GetOption(Options::kCharacters) && scene.GetCharacterPoseCount() > 0;
@@ -100,7 +100,7 @@ void WritePersistence(KOzaWriteContext& context) {
 
     const KOza::WriteBlock block(context.File, "SceneGenericPersistence");
     if (withCharacters)
-        WriteCharacterPoses(context);
+        WriteCharacterPose(context);
     WritePose(context);
     WriteSceneInfo(context.File, scene.GetSceneInfo());
 }
@@ -130,6 +130,10 @@ bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
     // No file stores the destination pivots: whatever stands there is left from earlier work.
     KOzaNode& root = *scene.GetRootNode();
     root.ResetPivotSet(KOzaNode::eDestinationSet);
+    // Evaluation takes the source pivots in any state, conversion only active ones.
+    for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();)
+        if (node->GetPropertyHandler()->HasPivot(KOzaNode::eSourceSet))
+            node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
     root.ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, GetSamplingRate(mPivotFrameRate), true);
 
     using Renamer = KOzaSceneRenamer;
@@ -173,9 +177,9 @@ bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
                                   {kAlways, WriteModels},
                                   {kAlways, WritePassword},
                                   {Options::kAnimation, WriteAnimation},
-                                  {Options::kGobos, WriteGobos},
-                                  {Options::kCharacters, WriteCharacters},
-                                  {kAlways, WritePersistence},
+                                  {Options::kGobos, WriteGobo},
+                                  {Options::kCharacters, WriteCharacter},
+                                  {kAlways, WriteSceneGenericPersistenceSection},
                                   {Options::kCharacters, WriteConstraints},
                                   {Options::kGlobalSettings, WriteGlobalSettings}});
 }
