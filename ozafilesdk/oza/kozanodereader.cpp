@@ -185,7 +185,7 @@ bool ReadKOzaNodeAttribute(KOzaReadContext& context, KOzaNode& node, const char*
     KOza& file = context.File;
     KString type = kind;
     // A model of version 6 always tells its kind, if only that it is a mesh.
-    if (!type.IsEmpty() || file.ProjectGetSectionVersion(0) < 6000)
+    if (!type.IsEmpty() || context.IsBeforeVersion6() || file.ProjectGetSectionVersion(0) < 6000)
         if (const KOza::ReadField field{file, "Type"})
             type = file.FieldReadC();
     if (type.IsEmpty())

@@ -130,6 +130,10 @@ bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
     // No file stores the destination pivots: whatever stands there is left from earlier work.
     KOzaNode& root = *scene.GetRootNode();
     root.ResetPivotSet(KOzaNode::eDestinationSet);
+    // Evaluation takes the source pivots in any state, conversion only active ones.
+    for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();)
+        if (node->GetPropertyHandler()->HasPivot(KOzaNode::eSourceSet))
+            node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
     root.ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, GetSamplingRate(mPivotFrameRate), true);
 
     using Renamer = KOzaSceneRenamer;

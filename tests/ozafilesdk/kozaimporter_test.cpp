@@ -1,5 +1,6 @@
 #include "ozafilesdk/kozaimporter.h"
 
+#include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -311,6 +312,7 @@ TEST_F(FrontEndTest, NamesOfTheSceneItselfMeanNoOtherNode) {
 }
 
 TEST_F(FrontEndTest, ScenesWithinOtherFilesBringTheirLayout) {
+    mScene->GetRootNode()->GetChild(0)->SetNodeAttribute(mManager->CreateKOzaLight());
     for (const bool isBefore : {false, true}) {
         ozaplugins_200602_KOzaObject::IOzaObject* file = ozaplugins_200602_KOzaObject::KOzaObjectCreate();
         file->SetIsBeforeVersion6(isBefore);
@@ -333,7 +335,8 @@ TEST_F(FrontEndTest, ScenesWithinOtherFilesBringTheirLayout) {
             EXPECT_TRUE(mImporter->Import(*scene, options, file));
             mImporter->ReleaseImportOptions(options);
         }
-        EXPECT_EQ(GetHierarchy(*scene), "/Arm ");
+        ASSERT_EQ(GetHierarchy(*scene), "/Arm ");
+        EXPECT_TRUE(scene->GetRootNode()->GetChild(0)->GetLight());
         EXPECT_EQ(file->IsBeforeVersion6(), isBefore);
         file->Destroy();
     }

@@ -37,7 +37,7 @@ TEST_F(ConstraintFiles, SourcesKeepTheirOffsets) {
     }
 }
 
-TEST_F(ConstraintFiles, CharactersKeepTheirInputs) {
+TEST_F(ConstraintFiles, CharactersKeepTheirInputsAndSolver) {
     for (const auto format : {KOzaExporter::eOZAASCII, KOzaExporter::eOZA5ASCII}) {
         KOzaScene* scene = mManager->CreateKOzaScene();
         KOzaNode* handle = CreateNode("Handle", scene->GetRootNode());
@@ -55,6 +55,9 @@ TEST_F(ConstraintFiles, CharactersKeepTheirInputs) {
         controls.ToPlug(*plug);
         characters[1]->SetInput(eCharacterInputControlSet, plug);
         characters[0]->SetInput(eCharacterInputCharacter, characters[2]);
+        const int offset = KOzaFilterSet::GetParameterIndex("HipsTOffsetY");
+        characters[2]->GetFilterSet().SetParameterValue(offset, 4.5);
+        characters[2]->GetPropertyHandler()->FilterSetToProperties();
 
         KOzaScene& loaded = Reload(*scene, format);
         ASSERT_EQ(loaded.GetCharacterCount(), 3);
@@ -62,6 +65,7 @@ TEST_F(ConstraintFiles, CharactersKeepTheirInputs) {
         EXPECT_EQ(loaded.GetCharacter(0)->GetInputObject(), loaded.GetCharacter(2));
         EXPECT_EQ(loaded.GetCharacter(1)->GetInputObject(), loaded.GetControlSetPlug(0));
         EXPECT_EQ(loaded.GetCharacter(2)->GetInputType(), eCharacterInputNone);
+        EXPECT_EQ(loaded.GetCharacter(2)->GetFilterSet().GetParameterValue(offset), 4.5);
 
         const KOzaControlSet& copy = loaded.GetCharacter(1)->GetControlSet();
         KOzaControlSetLink link;

@@ -3,6 +3,7 @@
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/scene/kozapose.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
 namespace ozaplugins_200602 {
@@ -152,6 +153,42 @@ TEST_F(GeometryFiles, MayNameAnElementThatItsFirstLayerHasReplaced) {
     ASSERT_TRUE(Load(*loaded));
     EXPECT_EQ(GetMesh(*loaded).GetLayer(0)->GetUVs()->mDirectArray[0][0], 1);
     EXPECT_EQ(GetMesh(*loaded).GetLayer(1)->GetUVs()->mDirectArray[0][0], 0);
+}
+
+/// Bones may have one name, and turn and stretch as they like.
+TEST_F(GeometryFiles, HoldWhereSkinsWereBound) {
+    KOzaMesh* mesh = AddMesh();
+    KOzaPose* pose = mManager->CreateKOzaPose("Bound", true);
+    mScene->AddPose(pose);
+    for (int i = 0; i < 2; ++i) {
+        KOzaNode* bone = CreateNode("Joint", mScene->GetRootNode());
+        bone->SetDefaultT({i + 1.0, 2, 3, 1});
+        bone->SetDefaultR({20, 30, 40, 1});
+        bone->SetDefaultS({1, 2, 1, 1});
+        pose->Add(bone->GetName(), bone, bone->GetGlobalFromDefaultTake(), false);
+        KOzaLink* link = mManager->CreateKOzaLink();
+        link->SetLink(bone);
+        link->AddControlPointIndex(i, 1);
+        link->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
+        mesh->AddLink(link);
+    }
+
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        KOzaScene& loaded = Reload(*mScene, format);
+        ASSERT_EQ(GetMesh(loaded).GetLinkCount(), 2);
+        for (int i = 0; i < 2; ++i) {
+            const KOzaLink& link = *GetMesh(loaded).GetLink(i);
+            KOzaVector4 position;
+            EXPECT_EQ(link.GetTransformLinkT(position)[0], i + 1);
+            EXPECT_EQ(link.GetLink()->GetDefaultT(position)[0], i + 1);
+            EXPECT_EQ(loaded.GetPose(0)->GetNode(i), link.GetLink());
+            KOzaXMatrix skin;
+            link.GetTransformMatrix(skin);
+            for (int j = 0; j < 16; ++j)
+                EXPECT_NEAR(static_cast<const double*>(skin)[j], j % 5 == 0, 1e-9)
+                    << "the mesh was not moved";
+        }
+    }
 }
 
 TEST_F(GeometryFiles, HoldKnotsOfAllForms) {

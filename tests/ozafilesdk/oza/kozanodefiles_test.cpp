@@ -134,6 +134,24 @@ TEST_P(NodeFiles, HoldWhichCameraIsActive) {
     EXPECT_STREQ(switcher.GetCameraName(key - 1), "Model::Aside");
 }
 
+/// Where files have no place for pivots, curves take them over, and the next save finds them done.
+TEST_P(NodeFiles, HoldWhatPivotsDo) {
+    KOzaNode* arm = AddNode("Arm");
+    arm->SetDefaultR({10, 20, 30, 1});
+    arm->SetRotationActive(true);
+    arm->SetPreRotation(KOzaNode::eSourceSet, {15, 25, 5, 0});
+    arm->SetRotationPivot(KOzaNode::eSourceSet, {1, 0, 4, 0});
+    const KOzaXMatrix expected = arm->GetGlobalFromDefaultTake();
+    for (int save = 0; save < 2; ++save) {
+        KOzaNode& loaded = Find(Reload(), "Arm");
+        for (KOzaNode* node : {arm, &loaded}) {
+            const double* matrix = node->GetGlobalFromDefaultTake();
+            for (int i = 0; i < 16; ++i)
+                EXPECT_NEAR(matrix[i], static_cast<const double*>(expected)[i], 1e-5) << save;
+        }
+    }
+}
+
 /// Each axis has a minimum and a maximum of its own, or none. They count whether or not their kind is active.
 TEST_P(NodeFiles, HoldLimitsOfSingleAxes) {
     constexpr const char* kNames[] = {"Inactive", "Active"};

@@ -88,4 +88,30 @@ TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
     EXPECT_STREQ(loaded.GetGenericNode(1)->GetName(), "Data");
 }
 
+/// What a file counts is a claim. None costs more time or memory than the file has bytes for.
+TEST_F(SceneFileTest, MayHaveDamagedNumbers) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    FillScene(*scene);
+    ASSERT_TRUE(Save(*scene, Exporter::eOZAASCII));
+    const std::string whole = mFolder.Read(kFileName);
+    const struct {
+        const char *Text, *Damaged;
+    } cases[] = {
+        {"Dimensions: 4,2", "Dimensions: 65536,65536"},
+        {"Dimensions: 4,4", "Dimensions: 0,2147483647"},
+        {"NurbOrder: 3,2", "NurbOrder: 2147483647,-1"},
+        {"Layer: 0 ", "Layer: -1 "},
+        {"Layer: 0 ", "Layer: 2147483647 "},
+        {"TypedIndex: 0", "TypedIndex: -1"},
+        {"NbPoseNodes: 2", "NbPoseNodes: 2147483647"},
+        {"\"Model::Arm\", \"Model::Scene\"", "\"Model::Arm\", \"Model::Elbow\""},
+    };
+    for (const auto& row : cases) {
+        mFolder.Write(kFileName, whole);
+        Replace(row.Text, row.Damaged);
+        ASSERT_TRUE(Load(*scene)) << row.Damaged;
+        EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 10) << row.Damaged;
+    }
+}
+
 } // namespace ozaplugins_200602
