@@ -14,12 +14,12 @@ class KOzaObject;
 
 /// The content of a character's block.
 void WriteKOzaCharacter(KOzaWriteContext& context, KOzaCharacter& character);
-void WriteControlSetPlugs(KOzaWriteContext& context);
-void WriteCharacterPoses(KOzaWriteContext& context);
+void WriteControlSetPlug(KOzaWriteContext& context);
+void WriteCharacterPose(KOzaWriteContext& context);
 /// The "CHARACTER" blocks of files before version 6.
-void WriteCharacters(KOzaWriteContext& context);
+void WriteCharacter(KOzaWriteContext& context);
 /// The "GoboManager" block of files before version 6.
-void WriteGobos(KOzaWriteContext& context);
+void WriteGobo(KOzaWriteContext& context);
 
 // Reading.
 
@@ -31,8 +31,8 @@ bool ReadCharacterPose(KOzaReadContext& context, const char* name);
 
 // The blocks of files before version 6.
 
-void ReadCharacters(KOzaReadContext& context);
+void ReadCharacter(KOzaReadContext& context);
 void ReadCharacterPoses(KOzaReadContext& context);
-void ReadGobos(KOzaReadContext& context);
+void ReadGobo(KOzaReadContext& context);
 
 } // namespace ozaplugins_200602

@@ -38,16 +38,16 @@ public:
             mContext.ReadProperties(mCharacter);
         for (const CharacterNodeBlock& row : kCharacterNodeBlocks)
             if (const KOza::ReadBlock block{mFile, row.Name})
-                ReadLink(row.Node);
+                ReadKOzaCharacterLink(row.Node);
         for (const CharacterGroupBlock& row : kCharacterGroupBlocks)
-            ReadGroup(row, [&](ECharacterNodeId id) { ReadLink(id); });
+            ReadGroup(row, [&](ECharacterNodeId id) { ReadKOzaCharacterLink(id); });
         if (mIsBefore) {
-            ReadGroup(kGameModeParentBlock, [&](ECharacterNodeId id) { ReadLink(id); });
-            ReadFilterSet();
+            ReadGroup(kGameModeParentBlock, [&](ECharacterNodeId id) { ReadKOzaCharacterLink(id); });
+            ReadKOzaFilterSet();
             const char* controlSet =
                 mFile.FieldGetInstanceCount("CONTROLSET") > 0 ? "CONTROLSET" : "KV_CONTROLSET";
             if (const KOza::ReadBlock block{mFile, controlSet})
-                ReadControlSet(mCharacter.GetControlSet());
+                ReadKOzaControlSet(mCharacter.GetControlSet());
             mCharacter.GetPropertyHandler()->FilterSetToProperties();
         } else
             mCharacter.GetPropertyHandler()->PropertiesToFilterSet();
@@ -82,7 +82,7 @@ private:
         }
     }
 
-    void ReadLink(ECharacterNodeId id) {
+    void ReadKOzaCharacterLink(ECharacterNodeId id) {
         KOzaCharacterLink link;
         if (mIsBefore)
             link.mNode = ReadModel();
@@ -97,11 +97,11 @@ private:
         const KOza::ReadBlock space{mFile, "ROTATIONSPACE"};
         link.mHasRotationSpace = static_cast<bool>(space);
         if (space)
-            ReadRotationSpace(link);
+            ReadKOzaCharacterLinkRotationSpace(link);
         mCharacter.SetCharacterLink(id, link, true);
     }
 
-    void ReadRotationSpace(KOzaCharacterLink& link) {
+    void ReadKOzaCharacterLinkRotationSpace(KOzaCharacterLink& link) {
         ReadVector(mFile, "PRE", link.mPreRotation);
         ReadVector(mFile, "POST", link.mPostRotation);
         link.mAxisLength = mFile.FieldReadD("AXISLEN", 0);
@@ -120,7 +120,7 @@ private:
         link.mRotationLimits.SetLimitMax(max);
     }
 
-    void ReadFilterSet() {
+    void ReadKOzaFilterSet() {
         KOzaFilterSet& filterSet = mCharacter.GetFilterSet();
         const KOza::ReadBlock block{mFile, "FILTERSET"};
         while (const KOza::ReadField field{mFile, "PARAM"}) {
@@ -147,7 +147,7 @@ private:
 
     // The control set, before version 6.
 
-    void ReadControlSet(KOzaControlSet& controlSet) {
+    void ReadKOzaControlSet(KOzaControlSet& controlSet) {
         controlSet.SetType(
             static_cast<KOzaControlSet::EType>(mFile.FieldReadI("TYPE", controlSet.GetType())));
         controlSet.SetLockTransform(mFile.FieldReadI("LOCK_XFORM", controlSet.GetLockTransform()) != 0);
@@ -229,7 +229,7 @@ template <typename Reader> bool ReadPoseScene(KOzaReadContext& context, KOzaChar
     return Reader(context.Manager, context.FrontEnd).Read(pose.GetScene(), &options, &context.File);
 }
 
-template <typename Reader> bool ReadPose(KOzaReadContext& context, const char* name) {
+template <typename Reader> bool ReadKOzaCharacterPose(KOzaReadContext& context, const char* name) {
     const int index = context.Scene.CreateCharacterPose(name);
     KOzaCharacterPose* pose = context.Scene.GetCharacterPose(index);
     if (!pose)
@@ -260,10 +260,10 @@ KOzaObject* ReadControlSetPlug(KOzaReadContext& context, const char* name) {
 }
 
 bool ReadCharacterPose(KOzaReadContext& context, const char* name) {
-    return ReadPose<KOzaReaderOza6>(context, name);
+    return ReadKOzaCharacterPose<KOzaReaderOza6>(context, name);
 }
 
-void ReadCharacters(KOzaReadContext& context) {
+void ReadCharacter(KOzaReadContext& context) {
     if (!context.IsBeforeVersion6())
         return;
     KOza& file = context.File;
@@ -299,11 +299,11 @@ void ReadCharacterPoses(KOzaReadContext& context) {
         if (!block || std::strcmp(file.FieldReadC("Type", ""), "CharacterPose") != 0)
             continue;
         if (const KOza::ReadBlock scene{file, "PoseScene"})
-            ReadPose<KOzaReaderOza>(context, name);
+            ReadKOzaCharacterPose<KOzaReaderOza>(context, name);
     }
 }
 
-void ReadGobos(KOzaReadContext& context) {
+void ReadGobo(KOzaReadContext& context) {
     struct Gobo {
         KString Name;
         KString Path;

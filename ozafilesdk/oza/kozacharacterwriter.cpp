@@ -37,15 +37,15 @@ public:
             WriteInput();
         for (const CharacterNodeBlock& block : kCharacterNodeBlocks) {
             const KOza::WriteBlock content(mFile, block.Name);
-            WriteLink(block.Node);
+            WriteKOzaCharacterLink(block.Node);
         }
         for (const CharacterGroupBlock& block : kCharacterGroupBlocks)
-            WriteGroup(block);
+            WriteKOzaCharacterLinkGroup(block);
         if (!mIsBefore)
             return;
-        WriteFilterSet();
-        WriteGroup(kGameModeParentBlock);
-        WriteControlSet();
+        WriteKOzaFilterSet();
+        WriteKOzaCharacterLinkGroup(kGameModeParentBlock);
+        WriteKOzaControlSet();
     }
 
 private:
@@ -81,7 +81,7 @@ private:
         return isUsed || (mIsBefore && KOzaCharacter::GetCharacterGroupVersionByIndex(group, index) <= 4000);
     }
 
-    void WriteGroup(const CharacterGroupBlock& block) {
+    void WriteKOzaCharacterLinkGroup(const CharacterGroupBlock& block) {
         const KOza::WriteBlock content(mFile, block.Name);
         for (int i = 0; i < KOzaCharacter::GetCharacterGroupCount(block.Group); ++i) {
             const ECharacterNodeId id = KOzaCharacter::GetCharacterGroupElementByIndex(block.Group, i);
@@ -91,11 +91,11 @@ private:
             const KOza::WriteField field(mFile, "LINK");
             mFile.FieldWriteC(KOzaCharacter::GetCharacterGroupNameByIndex(block.Group, i));
             const KOza::WriteBlock linkContent(mFile);
-            WriteLink(id);
+            WriteKOzaCharacterLink(id);
         }
     }
 
-    void WriteLink(ECharacterNodeId id) {
+    void WriteKOzaCharacterLink(ECharacterNodeId id) {
         KOzaCharacterLink link;
         const bool isUsed = GetLink(id, link);
         if (!isUsed && !mIsBefore)
@@ -112,10 +112,10 @@ private:
                 for (int axis = 0; axis < 3 && (offset.IsOld || !mIsBefore); ++axis)
                     mFile.FieldWriteD(GetAxisFieldName(offset.Name, axis), (link.*offset.Offset)[axis]);
         if (!mIsBefore && link.mHasRotationSpace)
-            WriteRotationSpace(link);
+            WriteCharacterLinkRotationSpace(link);
     }
 
-    void WriteRotationSpace(const KOzaCharacterLink& link) {
+    void WriteCharacterLinkRotationSpace(const KOzaCharacterLink& link) {
         const KOza::WriteBlock block(mFile, "ROTATIONSPACE");
         WriteVector(mFile, "PRE", link.mPreRotation);
         WriteVector(mFile, "POST", link.mPostRotation);
@@ -131,7 +131,7 @@ private:
         WriteVector(mFile, "MAX", link.mRotationLimits.GetLimitMax());
     }
 
-    void WriteFilterSet() {
+    void WriteKOzaFilterSet() {
         const KOzaFilterSet& filterSet = mCharacter.GetFilterSet();
         const KOza::WriteBlock block(mFile, "FILTERSET");
         for (int i = 0; i < KOzaFilterSet::GetParameterCount(); ++i) {
@@ -146,7 +146,7 @@ private:
 
     // The control set.
 
-    void WriteControlSet() {
+    void WriteKOzaControlSet() {
         const KOzaControlSet& controlSet = mCharacter.GetControlSet();
         const KOza::WriteBlock block(mFile, "KV_CONTROLSET");
         mFile.FieldWriteI("TYPE", controlSet.GetType());
@@ -154,7 +154,7 @@ private:
         mFile.FieldWriteI("LOCK_PICK", controlSet.GetLock3DPick());
         {
             const KOza::WriteBlock reference(mFile, "REFERENCE");
-            WriteControlSetLink(GetControlSetLink(eCharacterReference));
+            WriteKOzaControlSetLink(GetControlSetLink(eCharacterReference));
         }
         for (const CharacterGroupBlock& group : kCharacterGroupBlocks) {
             if (!group.IsInControlSet)
@@ -168,7 +168,7 @@ private:
                 const KOza::WriteField field(mFile, "LINK");
                 mFile.FieldWriteC(KOzaCharacter::GetCharacterGroupNameByIndex(group.Group, i));
                 const KOza::WriteBlock linkContent(mFile);
-                WriteControlSetLink(link);
+                WriteKOzaControlSetLink(link);
             }
         }
         WriteEffectors(controlSet);
@@ -181,7 +181,7 @@ private:
         return link;
     }
 
-    void WriteControlSetLink(const KOzaControlSetLink& link) {
+    void WriteKOzaControlSetLink(const KOzaControlSetLink& link) {
         if (link.mNode)
             mFile.FieldWriteC("MODEL", link.mNode->GetName());
         if (!link.mTemplateName.IsEmpty())
@@ -233,14 +233,14 @@ void WriteKOzaCharacter(KOzaWriteContext& context, KOzaCharacter& character) {
     CharacterWriter(context, character).Write();
 }
 
-void WriteCharacters(KOzaWriteContext& context) {
+void WriteCharacter(KOzaWriteContext& context) {
     for (int i = 0; i < context.Scene.GetCharacterCount(); ++i) {
         const KOza::WriteBlock block(context.File, "CHARACTER");
         WriteKOzaCharacter(context, *context.Scene.GetCharacter(i));
     }
 }
 
-void WriteControlSetPlugs(KOzaWriteContext& context) {
+void WriteControlSetPlug(KOzaWriteContext& context) {
     KOza& file = context.File;
     for (int i = 0; i < context.Scene.GetControlSetPlugCount(); ++i) {
         KOzaControlSetPlug& plug = *context.Scene.GetControlSetPlug(i);
@@ -254,7 +254,7 @@ void WriteControlSetPlugs(KOzaWriteContext& context) {
     }
 }
 
-void WriteCharacterPoses(KOzaWriteContext& context) {
+void WriteCharacterPose(KOzaWriteContext& context) {
     using Options = KStreamOptionsOza;
     Options options;
     for (const auto left : kPoseSceneOptionsOff)
@@ -279,7 +279,7 @@ void WriteCharacterPoses(KOzaWriteContext& context) {
     }
 }
 
-void WriteGobos(KOzaWriteContext& context) {
+void WriteGobo(KOzaWriteContext& context) {
     KArrayTemplate<KOzaNode*> lights;
     context.Scene.GetEntity()->FillNodeArray(lights, KOzaNodeAttribute::eLight, false);
 

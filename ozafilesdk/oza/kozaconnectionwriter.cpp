@@ -34,7 +34,7 @@ void WriteRelation(KOza& file, const char* kind, const char* name, const char* t
     const KOza::WriteBlock block(file);
 }
 
-void WriteNodeRelations(KOza& file, KOzaNode* root, bool withRoot) {
+void WriteKOzaNodeRelations(KOza& file, KOzaNode* root, bool withRoot) {
     KOzaNodeWalk walk(root);
     if (!withRoot)
         walk.NextNode();
@@ -114,15 +114,15 @@ private:
 
     void WriteSourcesOf(KOzaObject& object, KOzaPropertyHandler& handler) {
         for (int i = 0; i < handler.GetSrcCount(); ++i)
-            WriteConnection(End(handler.GetSrc(i)), object, nullptr);
+            WriteFieldConnection(End(handler.GetSrc(i)), object, nullptr);
         for (int i = 0; i < handler.GetPropertyCount(); ++i) {
             KProperty* property = handler.GetProperty(i);
             for (int j = 0; j < property->GetSrcCount(); ++j)
-                WriteConnection(End(property->GetSrc(j)), object, property);
+                WriteFieldConnection(End(property->GetSrc(j)), object, property);
         }
     }
 
-    void WriteConnection(const End& source, KOzaObject& destination, KProperty* destinationProperty) {
+    void WriteFieldConnection(const End& source, KOzaObject& destination, KProperty* destinationProperty) {
         if (!source.Object)
             return;
         const char kind[] = {source.Property ? 'P' : 'O', destinationProperty ? 'P' : 'O', '\0'};
@@ -159,12 +159,12 @@ void WriteObjectRelations(KOzaWriteContext& context) {
     file.WriteComments("");
     const KOza::WriteBlock block(file, "Relations");
 
-    WriteNodeRelations(file, scene.GetRootNode(), false);
+    WriteKOzaNodeRelations(file, scene.GetRootNode(), false);
     for (int i = 0; i < KOzaGlobalCameraSettings::eProducerCount; ++i) {
         const auto producer = static_cast<KOzaGlobalCameraSettings::EProducerCamera>(i);
-        WriteNodeRelations(file, scene.GetGlobalCameraSettings().GetCameraNode(producer), true);
+        WriteKOzaNodeRelations(file, scene.GetGlobalCameraSettings().GetCameraNode(producer), true);
     }
-    WriteNodeRelations(file, scene.GetCameraSwitcher(), true);
+    WriteKOzaNodeRelations(file, scene.GetCameraSwitcher(), true);
     if (context.Options.GetOption(Options::kMaterials))
         for (int i = 0; i < entity.GetMaterialCount(); ++i)
             WriteRelation(file, "Material", entity.GetMaterial(i)->GetName(), "");

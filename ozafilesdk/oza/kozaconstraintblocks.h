@@ -14,6 +14,6 @@ void WriteConstraints(KOzaWriteContext& context);
 
 /// Makes and reads a constraint or character of that kind text from the block that is open. Null when the
 /// options leave it out or the kind is unknown.
-KOzaConstraint* ReadConstraint(KOzaReadContext& context, const char* name, const char* kind);
+KOzaConstraint* ReadKOzaConstraint(KOzaReadContext& context, const char* name, const char* kind);
 
 } // namespace ozaplugins_200602

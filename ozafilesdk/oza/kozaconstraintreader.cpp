@@ -27,7 +27,7 @@ void ReadParentOffset(KOza& file, KOzaConstraint& constraint) {
     constraint.UpdateDefaultTakeFromProperties();
 }
 
-EOzaConstraintType FindConstraintType(const char* kind) {
+EOzaConstraintType ConvertConstraintToken(const char* kind) {
     for (int type = eConstraintPosition; type <= eConstraintCharacter; ++type)
         if (std::strcmp(kind, GetConstraintTypeName(static_cast<EOzaConstraintType>(type))) == 0)
             return static_cast<EOzaConstraintType>(type);
@@ -36,9 +36,9 @@ EOzaConstraintType FindConstraintType(const char* kind) {
 
 } // namespace
 
-KOzaConstraint* ReadConstraint(KOzaReadContext& context, const char* name, const char* kind) {
+KOzaConstraint* ReadKOzaConstraint(KOzaReadContext& context, const char* name, const char* kind) {
     using Options = KStreamOptionsOza;
-    const EOzaConstraintType type = FindConstraintType(kind);
+    const EOzaConstraintType type = ConvertConstraintToken(kind);
     const bool isCharacter = type == eConstraintCharacter;
     if (type == EOzaConstraintType{} ||
         !context.Options.GetOption(isCharacter ? Options::kCharacters : Options::kConstraints))

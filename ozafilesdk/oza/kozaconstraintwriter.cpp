@@ -23,7 +23,7 @@ void WriteParentOffset(KOza& file, KOzaConstraint& constraint) {
     file.FieldWriteDn("Offset", values, 9);
 }
 
-void WriteConstraint(KOzaWriteContext& context, KOzaConstraint& constraint) {
+void WriteKOzaConstraint(KOzaWriteContext& context, KOzaConstraint& constraint) {
     KOza& file = context.File;
     const KOza::WriteField field(file, "Constraint");
     file.FieldWriteC(constraint.GetName());
@@ -69,7 +69,7 @@ void WriteConstraints(KOzaWriteContext& context) {
         const bool isCharacter = constraint && constraint->GetConstraintType() == eConstraintCharacter;
         if (constraint &&
             context.Options.GetOption(isCharacter ? Options::kCharacters : Options::kConstraints))
-            WriteConstraint(context, *constraint);
+            WriteKOzaConstraint(context, *constraint);
     }
 }
 

@@ -80,7 +80,7 @@ KOzaBinding GetBinding(const KOzaLink& link) {
     return binding;
 }
 
-void WriteDeformer(KOzaWriteContext& context, KOzaDeformer& deformer) {
+void WriteKOzaDeformer(KOzaWriteContext& context, KOzaDeformer& deformer) {
     KOza& file = context.File;
     const bool isSkin = deformer.GetDeformerType() == eDeformerSkin;
     const KOza::WriteField field(file, "Deformer");
@@ -97,7 +97,7 @@ void WriteDeformer(KOzaWriteContext& context, KOzaDeformer& deformer) {
         WriteBinding(file, GetBinding(deformer), nullptr);
 }
 
-void WritePoseNodes(KOza& file, const KOzaPose& pose) {
+void WriteKOzaPose(KOza& file, const KOzaPose& pose) {
     file.FieldWriteI("NbPoseNodes", pose.GetCount());
     for (int i = 0; i < pose.GetCount(); ++i) {
         const KOza::WriteBlock block(file, "PoseNode");
@@ -112,7 +112,7 @@ void WritePoseNodes(KOza& file, const KOzaPose& pose) {
 
 void WriteDeformers(KOzaWriteContext& context) {
     for (int i = 0; i < context.Scene.GetDeformerCount(); ++i)
-        WriteDeformer(context, *context.Scene.GetDeformer(i));
+        WriteKOzaDeformer(context, *context.Scene.GetDeformer(i));
 }
 
 void WritePose(KOzaWriteContext& context) {
@@ -129,7 +129,7 @@ void WritePose(KOzaWriteContext& context) {
             file.FieldWriteI("Version", 100);
             context.WriteProperties(pose);
         }
-        WritePoseNodes(file, pose);
+        WriteKOzaPose(file, pose);
     }
 }
 

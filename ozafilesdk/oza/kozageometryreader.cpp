@@ -53,7 +53,7 @@ void ReadValues(KOza& file, const char* name, int size, KArrayTemplate<T>& value
         values.Add(read(file));
 }
 
-void ReadPoints(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshVertices(KOza& file, KOzaMesh& mesh) {
     const KOza::ReadField vertices{file, "Vertices"};
     if (!vertices)
         return;
@@ -63,7 +63,7 @@ void ReadPoints(KOza& file, KOzaMesh& mesh) {
 }
 
 /// A negative value is the last corner of its polygon.
-void ReadPolygons(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshPolygonIndex(KOza& file, KOzaMesh& mesh) {
     const KOza::ReadField field{file, "PolygonVertexIndex"};
     bool isOpen = false;
     while (field && file.FieldReadGetRemain() > 0) {
@@ -226,7 +226,7 @@ private:
 
 using Textures = KArrayTemplate<KOzaTexture*>;
 
-void ReadMaterials(KOzaReadContext& context, KOzaGeometry& geometry) {
+void ReadKOzaGeometryMaterial(KOzaReadContext& context, KOzaGeometry& geometry) {
     if (!context.Options.GetOption(KStreamOptionsOza::kMaterials))
         return;
     while (const KOza::ReadField field{context.File, "Material"}) {
@@ -236,7 +236,7 @@ void ReadMaterials(KOzaReadContext& context, KOzaGeometry& geometry) {
     }
 }
 
-Textures ReadTextures(KOzaReadContext& context) {
+Textures ReadKOzaGeometryTexture(KOzaReadContext& context) {
     Textures textures;
     if (!context.Options.GetOption(KStreamOptionsOza::kTextures))
         return textures;
@@ -278,7 +278,8 @@ void ReadLayerUVs(KOza& file, KOzaGeometry& geometry, KOzaLayer& layer) {
             index = 0;
 }
 
-void ReadTextureLayer(KOza& file, KOzaGeometry& geometry, const Textures& textures, KOzaLayer& layer) {
+void ReadKOzaGeometryTextureLayer(KOza& file, KOzaGeometry& geometry, const Textures& textures,
+                                  KOzaLayer& layer) {
     const KOza::ReadBlock block{file, "LayerTextureInfo"};
     if (!block)
         return;
@@ -316,7 +317,7 @@ void ReadTextureLayer(KOza& file, KOzaGeometry& geometry, const Textures& textur
     ReadLayerUVs(file, geometry, layer);
 }
 
-void ReadGeometryLayers(KOza& file, KOzaGeometry& geometry, const Textures& textures) {
+void ReadKOzaGeometryLayer(KOza& file, KOzaGeometry& geometry, const Textures& textures) {
     bool isAny = false;
     while (const KOza::ReadField field{file, "GeometryLayer"}) {
         // Without textures, the block stands for a layer that the file has no form for.
@@ -325,7 +326,7 @@ void ReadGeometryLayers(KOza& file, KOzaGeometry& geometry, const Textures& text
             continue;
         isAny = true;
         if (KOzaLayer* layer = geometry.GetLayer(geometry.CreateLayer()))
-            ReadTextureLayer(file, geometry, textures, *layer);
+            ReadKOzaGeometryTextureLayer(file, geometry, textures, *layer);
     }
     if (!isAny && geometry.GetAttributeType() == KOzaNodeAttribute::eMesh)
         for (KOzaTexture* texture : textures)
@@ -333,15 +334,15 @@ void ReadGeometryLayers(KOza& file, KOzaGeometry& geometry, const Textures& text
 }
 
 Textures ReadGeometryBeforeVersion6(KOzaReadContext& context, KOzaGeometry& geometry) {
-    ReadMaterials(context, geometry);
-    const Textures textures = ReadTextures(context);
+    ReadKOzaGeometryMaterial(context, geometry);
+    const Textures textures = ReadKOzaGeometryTexture(context);
     ReadKOzaGeometryLinks(context, geometry);
     ReadKOzaGeometryShapes(context, geometry);
-    ReadGeometryLayers(context.File, geometry, textures);
+    ReadKOzaGeometryLayer(context.File, geometry, textures);
     return textures;
 }
 
-void ReadNormals(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshNormals(KOza& file, KOzaMesh& mesh) {
     const KOza::ReadField normals{file, "Normals"};
     const int count = normals ? file.FieldReadGetCount() / 3 : 0;
     if (count == 0)
@@ -352,7 +353,7 @@ void ReadNormals(KOza& file, KOzaMesh& mesh) {
 }
 
 /// The group of each polygon, which layer 0 has as well; all are in group 0 when the file has no such list.
-void ReadPolygonGroups(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshPolyGroupIndex(KOza& file, KOzaMesh& mesh) {
     const KArrayTemplate<int> groups = ReadIntegers(file, "PolygonGroup");
     const bool isComplete = groups.GetCount() == mesh.GetPolygonCount() && groups.GetCount() > 0;
     for (int i = 0; i < mesh.GetPolygonCount(); ++i)
@@ -366,7 +367,7 @@ void ReadPolygonGroups(KOza& file, KOzaMesh& mesh) {
     element.mIndexArray = groups;
 }
 
-void ReadVertexColors(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshVertexColors(KOza& file, KOzaMesh& mesh) {
     const KOza::ReadBlock block{file, "VertexColorInfo"};
     if (!block)
         return;
@@ -393,7 +394,7 @@ void ReadVertexColors(KOza& file, KOzaMesh& mesh) {
     element.mReferenceMode = isIndexed ? Element::eIndexToDirect : Element::eDirect;
 }
 
-void ReadMaterialAssignment(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshMaterialsID(KOza& file, KOzaMesh& mesh) {
     const KString assignment = file.FieldReadC("MaterialAssignation", "");
     if (assignment == "ByVertice")
         mesh.InitMaterialIndices(Element::eByControlPoint);
@@ -414,7 +415,7 @@ void ReadMaterialAssignment(KOza& file, KOzaMesh& mesh) {
     }
 }
 
-void ReadTextureAssignment(KOza& file, KOzaMesh& mesh, const Textures& textures) {
+void ReadKOzaMeshTexturesID(KOza& file, KOzaMesh& mesh, const Textures& textures) {
     const KString mode = textures.GetCount() > 0 ? file.FieldReadC("TextureMode", "") : "";
     if (mode == "ByPolygon")
         mesh.InitTextureIndices(Element::eByPolygon);
@@ -431,7 +432,7 @@ void ReadTextureAssignment(KOza& file, KOzaMesh& mesh, const Textures& textures)
 }
 
 /// The fields stand in a block of their own, or in the oldest files beside the others.
-void ReadMeshUVs(KOza& file, KOzaMesh& mesh) {
+void ReadKOzaMeshTextureUV(KOza& file, KOzaMesh& mesh) {
     const KString type = file.FieldReadC("MappingInformationType", "");
     const auto mapping = type == "ByVertice"   ? Element::eByControlPoint
                          : type == "ByPolygon" ? Element::eByPolygonVertex
@@ -485,14 +486,14 @@ void CorrectTextureLayers(KOzaMesh& mesh, const Textures& textures) {
 void ReadMeshBeforeVersion6(KOzaReadContext& context, KOzaMesh& mesh) {
     KOza& file = context.File;
     const int version = file.FieldReadI("GeometryVersion", 0);
-    ReadPoints(file, mesh);
-    ReadPolygons(file, mesh);
-    ReadNormals(file, mesh);
-    ReadPolygonGroups(file, mesh);
-    ReadVertexColors(file, mesh);
+    ReadKOzaMeshVertices(file, mesh);
+    ReadKOzaMeshPolygonIndex(file, mesh);
+    ReadKOzaMeshNormals(file, mesh);
+    ReadKOzaMeshPolyGroupIndex(file, mesh);
+    ReadKOzaMeshVertexColors(file, mesh);
     const Textures textures = ReadGeometryBeforeVersion6(context, mesh);
-    ReadMaterialAssignment(file, mesh);
-    ReadTextureAssignment(file, mesh, textures);
+    ReadKOzaMeshMaterialsID(file, mesh);
+    ReadKOzaMeshTexturesID(file, mesh, textures);
     for (const ParametricCount& row : kParametricCounts)
         if (const KOza::ReadField field{file, row.Name}) {
             if (row.Count)
@@ -502,7 +503,7 @@ void ReadMeshBeforeVersion6(KOzaReadContext& context, KOzaMesh& mesh) {
         }
     if (textures.GetCount() > 0) {
         const KOza::ReadBlock info{file, "GeometryUVInfo"};
-        ReadMeshUVs(file, mesh);
+        ReadKOzaMeshTextureUV(file, mesh);
     }
     if (version < 124)
         CorrectTextureLayers(mesh, textures);
@@ -523,8 +524,8 @@ void ReadKOzaGeometry(KOzaReadContext& context, KOzaGeometry& geometry) {
 void ReadKOzaMesh(KOzaReadContext& context, KOzaMesh& mesh) {
     if (context.IsBeforeVersion6())
         return ReadMeshBeforeVersion6(context, mesh);
-    ReadPoints(context.File, mesh);
-    ReadPolygons(context.File, mesh);
+    ReadKOzaMeshVertices(context.File, mesh);
+    ReadKOzaMeshPolygonIndex(context.File, mesh);
     ReadKOzaGeometry(context, mesh);
 }
 

@@ -25,7 +25,7 @@ void WriteIntegers(KOza& file, const char* name, const KArrayTemplate<int>& valu
 }
 
 /// The corners of all polygons; the last of each is written as its complement, which is negative.
-void WritePolygons(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshPolyVertexIndex(KOza& file, const KOzaMesh& mesh) {
     if (mesh.GetPolygonCount() == 0)
         return;
     const KOza::WriteField field(file, "PolygonVertexIndex");
@@ -130,7 +130,7 @@ public:
         });
     }
 
-    void WriteLayers() {
+    void WriteKOzaLayers() {
         int count = 0;
         for (int i = 0; i < mGeometry.GetLayerCount(); ++i) {
             const KOzaLayer& layer = *mGeometry.GetLayer(i);
@@ -210,10 +210,10 @@ private:
             const auto found = positions.find(element.mDirectArray[i]);
             stored.Add(found == positions.end() ? -1 : found->second);
         }
-        // What was only added, and belongs to nothing yet, has no indices. Without any it would be lost.
-        if (element.mMappingMode == Element::eNone && element.mIndexArray.GetCount() == 0)
-            return WriteIntegers(mFile, name, stored);
         KArrayTemplate<int> indices = GetIndices(element);
+        // What was only added, and belongs to nothing yet, has no indices. Without any it would be lost.
+        if (indices.GetCount() == 0)
+            return WriteIntegers(mFile, name, stored);
         for (int& index : indices)
             index = stored.ValidateIndex(index) ? stored[index] : -1;
         WriteIntegers(mFile, name, indices);
@@ -324,8 +324,8 @@ void WriteLayerUVs(KOza& file, const KOzaGeometry& geometry, const KOzaLayerElem
 }
 
 /// Texture numbers count the textures of the whole model: firstTexture is that of the layer's first.
-void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLayer& layer,
-                        KArrayTemplate<int> indices, int firstTexture) {
+void WriteKOzaGeometryTextureLayer(KOza& file, const KOzaGeometry& geometry, const KOzaLayer& layer,
+                                   KArrayTemplate<int> indices, int firstTexture) {
     const KOzaLayerElementTexture& element = *layer.GetTextures();
     if (!CanStoreTextures(geometry, element))
         return;
@@ -343,7 +343,7 @@ void WriteLayerTextures(KOza& file, const KOzaGeometry& geometry, const KOzaLaye
 }
 
 /// Meshes express their first texture layer in another way.
-void WriteGeometryLayers(KOza& file, const KOzaGeometry& geometry, KOzaNode* node) {
+void WriteKOzaGeometryLayer(KOza& file, const KOzaGeometry& geometry, KOzaNode* node) {
     int firstTexture = 0;
     int textureLayers = 0;
     int written = 0;
@@ -357,7 +357,7 @@ void WriteGeometryLayers(KOza& file, const KOzaGeometry& geometry, KOzaNode* nod
         if (!isExpressed) {
             const KOza::WriteBlock block(file, "GeometryLayer");
             file.FieldWriteI("LayerIndex", written++);
-            WriteLayerTextures(file, geometry, layer, textures.Indices, firstTexture);
+            WriteKOzaGeometryTextureLayer(file, geometry, layer, textures.Indices, firstTexture);
         }
         firstTexture += textures.Media.GetCount();
     }
@@ -372,10 +372,10 @@ void WriteGeometryBeforeVersion6(KOzaWriteContext& context, KOzaGeometry& geomet
             WriteKOzaTexture(context, *texture);
     WriteKOzaGeometryLinks(context, geometry);
     WriteKOzaGeometryShapes(context, geometry);
-    WriteGeometryLayers(context.File, geometry, node);
+    WriteKOzaGeometryLayer(context.File, geometry, node);
 }
 
-void WriteNormalsBeforeVersion6(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshNormals(KOza& file, const KOzaMesh& mesh) {
     const KOzaLayer* layer = mesh.GetLayer(0);
     const KOzaLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
     if (!element)
@@ -394,7 +394,7 @@ void WriteAssignment(KOza& file, const char* name, const KArrayTemplate<int>& in
         file.FieldWriteI(indices.ValidateIndex(i) ? indices[i] : 0);
 }
 
-void WriteMaterialAssignment(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshMaterial(KOza& file, const KOzaMesh& mesh) {
     const KOzaLayer* layer = mesh.GetLayer(0);
     const KOzaLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
     const int mapping = element ? element->mMappingMode : Element::eNone;
@@ -410,7 +410,7 @@ void WriteMaterialAssignment(KOza& file, const KOzaMesh& mesh) {
     WriteAssignment(file, "Materials", materials.Indices, count);
 }
 
-void WriteTextureAssignment(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshTexture(KOza& file, const KOzaMesh& mesh) {
     const KOzaLayerElementTexture* element = FindElement<KOzaLayerElementTexture>(mesh);
     if (!element)
         return;
@@ -422,7 +422,7 @@ void WriteTextureAssignment(KOza& file, const KOzaMesh& mesh) {
         file.FieldWriteC("TextureMode", "ByModel");
 }
 
-void WritePolygonGroups(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshPolyGroupIndex(KOza& file, const KOzaMesh& mesh) {
     // Meshes of newer files only have their groups in a layer.
     const KOzaLayerElementPolygonGroup* element = FindElement<KOzaLayerElementPolygonGroup>(mesh);
     KArrayTemplate<int> layerGroups;
@@ -440,7 +440,7 @@ void WritePolygonGroups(KOza& file, const KOzaMesh& mesh) {
         WriteIntegers(file, "PolygonGroup", groups);
 }
 
-void WriteUVInfo(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshGeometryUVInfo(KOza& file, const KOzaMesh& mesh) {
     const KOza::WriteBlock block(file, "GeometryUVInfo");
     file.FieldWriteI("Version", 240);
     const KOzaLayerElementUV* element = mesh.GetTextureUVCount() > 0 ? mesh.GetLayer(0)->GetUVs() : nullptr;
@@ -459,7 +459,7 @@ void WriteUVInfo(KOza& file, const KOzaMesh& mesh) {
         WriteIntegers(file, "TextureUVVerticeIndex", element->mIndexArray);
 }
 
-void WriteVertexColors(KOza& file, const KOzaMesh& mesh) {
+void WriteKOzaMeshVertexColors(KOza& file, const KOzaMesh& mesh) {
     const KOzaLayerElementVertexColor* element = FindElement<KOzaLayerElementVertexColor>(mesh);
     if (!element || element->mReferenceMode == Element::eIndex)
         return;
@@ -495,7 +495,7 @@ void WriteKOzaGeometry(KOzaWriteContext& context, KOzaGeometry& geometry, KOzaNo
     if (geometry.GetAttributeType() == KOzaNodeAttribute::eMesh)
         writer.WriteMeshElements();
     writer.WriteMediaElements();
-    writer.WriteLayers();
+    writer.WriteKOzaLayers();
     WriteKOzaGeometryShapes(context, geometry);
 }
 
@@ -506,7 +506,7 @@ void WriteKOzaMesh(KOzaWriteContext& context, KOzaMesh& mesh) {
         if (!hasPoints)
             return;
         WriteControlPoints(file, "Vertices", mesh);
-        WritePolygons(file, mesh);
+        WriteKOzaMeshPolyVertexIndex(file, mesh);
         WriteKOzaGeometry(context, mesh, mesh.GetNode());
         return;
     }
@@ -514,13 +514,13 @@ void WriteKOzaMesh(KOzaWriteContext& context, KOzaMesh& mesh) {
         WriteKOzaGeometry(context, mesh, mesh.GetNode());
         file.FieldWriteI("GeometryVersion", 123);
         WriteControlPoints(file, "Vertices", mesh);
-        WriteNormalsBeforeVersion6(file, mesh);
-        WriteMaterialAssignment(file, mesh);
-        WriteTextureAssignment(file, mesh);
-        WritePolygons(file, mesh);
-        WritePolygonGroups(file, mesh);
-        WriteUVInfo(file, mesh);
-        WriteVertexColors(file, mesh);
+        WriteKOzaMeshNormals(file, mesh);
+        WriteKOzaMeshMaterial(file, mesh);
+        WriteKOzaMeshTexture(file, mesh);
+        WriteKOzaMeshPolyVertexIndex(file, mesh);
+        WriteKOzaMeshPolyGroupIndex(file, mesh);
+        WriteKOzaMeshGeometryUVInfo(file, mesh);
+        WriteKOzaMeshVertexColors(file, mesh);
     }
     WriteParametricDescription(file, mesh);
 }

@@ -230,7 +230,7 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
             file->FieldReadResetPosition();
             read = true;
         }
-        read = read && IsPasswordRight(*file, *chosen);
+        read = read && ReadPassword(*file, *chosen);
     }
 
     EmptyScene(scene, mManager);
@@ -251,7 +251,7 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
     return read;
 }
 
-bool KOzaNativeReader::IsPasswordRight(IOzaObject& file, const KStreamOptionsOza& options) {
+bool KOzaNativeReader::ReadPassword(IOzaObject& file, const KStreamOptionsOza& options) {
     if (!file.IsPasswordPresent() || file.CheckPassword(options.mPassword))
         return true;
     // Somebody who listens may know the password.
@@ -271,9 +271,9 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
     ReadCameraSwitcher(context);
     context.File.FieldReadResetPosition();
     if (isBefore)
-        ReadNodes(context);
+        ReadNode(context);
     else
-        ReadObjects(context);
+        ReadObjectSection(context);
     // In connections this name means the root, whatever else bears it.
     while (context.FetchHandler(kRootName))
         context.File.ObjectNameUnregister(kRootName);
@@ -288,9 +288,9 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
     if (options.GetOption(Options::kTextures))
         ReadMedia(context);
     if (options.GetOption(Options::kGobos))
-        ReadGobos(context);
+        ReadGobo(context);
     if (options.GetOption(Options::kCharacters))
-        ReadCharacters(context);
+        ReadCharacter(context);
     ReadSceneGenericPersistenceSection(context);
 
     // What connects them, and the settings that name them.

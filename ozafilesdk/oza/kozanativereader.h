@@ -65,7 +65,7 @@ private:
     class NestedLayout;
 
     bool OpenMainSection(IOzaObject& file);
-    bool IsPasswordRight(IOzaObject& file, const KStreamOptionsOza& options);
+    bool ReadPassword(IOzaObject& file, const KStreamOptionsOza& options);
     bool ReadScene(KOzaReadContext& context);
     bool ReadOptions(IOzaObject& file, KStreamOptionsOza& options, bool parseFile);
 

@@ -47,7 +47,7 @@ KString GetUserPropertyNameBeforeVersion6(const KOzaUserProperty& property);
 // Reading.
 
 /// The top-level blocks of a file before version 6.
-void ReadNodes(KOzaReadContext& context);
+void ReadNode(KOzaReadContext& context);
 /// The content of the block that is open. Type is its kind text; empty before version 6, where the block's
 /// "Type" alone counts.
 void ReadKOzaNode(KOzaReadContext& context, KOzaNode& node, const char* type);

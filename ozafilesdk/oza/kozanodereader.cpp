@@ -31,7 +31,7 @@ namespace {
 
 // Attributes. What has animated values comes to its node first: attaching gives these their defaults.
 
-void ReadNull(KOzaReadContext& context, KOzaNode& node, int) {
+void ReadKOzaNull(KOzaReadContext& context, KOzaNode& node, int) {
     KOzaNull* null = context.Manager.CreateKOzaNull();
     if (const KOza::ReadBlock properties{context.File, "Properties"})
         null->SetSize(context.File.FieldReadD("Size", null->GetSize()));
@@ -64,7 +64,7 @@ void AddReachProperties(KOzaMarkerProperties& properties) {
             KDeclareAnimated(KMakeAnimatedRow(name, name), properties);
 }
 
-void ReadMarker(KOzaReadContext& context, KOzaNode& node, int type) {
+void ReadKOzaMarker(KOzaReadContext& context, KOzaNode& node, int type) {
     KOza& file = context.File;
     KOzaMarker* marker = context.Manager.CreateKOzaMarker();
     marker->SetType(static_cast<KOzaMarker::EType>(type));
@@ -156,11 +156,11 @@ struct AttributeType {
     int Type = 0;
 };
 constexpr AttributeType kAttributeTypes[] = {
-    {"Null", ReadNull},
-    {"Marker", ReadMarker, KOzaMarker::eStandard},
-    {"OpticalMarker", ReadMarker, KOzaMarker::eOptical},
-    {"IKEffector", ReadMarker, KOzaMarker::eEffectorIK},
-    {"FKEffector", ReadMarker, KOzaMarker::eEffectorFK},
+    {"Null", ReadKOzaNull},
+    {"Marker", ReadKOzaMarker, KOzaMarker::eStandard},
+    {"OpticalMarker", ReadKOzaMarker, KOzaMarker::eOptical},
+    {"IKEffector", ReadKOzaMarker, KOzaMarker::eEffectorIK},
+    {"FKEffector", ReadKOzaMarker, KOzaMarker::eEffectorFK},
     {"Root", ReadSkeleton, KOzaSkeleton::eRoot},
     {"Limb", ReadSkeleton, KOzaSkeleton::eLimb},
     {"LimbNode", ReadSkeleton, KOzaSkeleton::eLimbNode},
@@ -181,7 +181,7 @@ bool IsCameraSwitcher(KOza& file, const KOzaNode& node) {
 }
 
 /// Whether the node got an attribute that can have user properties.
-bool ReadAttribute(KOzaReadContext& context, KOzaNode& node, const char* kind) {
+bool ReadKOzaNodeAttribute(KOzaReadContext& context, KOzaNode& node, const char* kind) {
     KOza& file = context.File;
     KString type = kind;
     // A model of version 6 always tells its kind, if only that it is a mesh.
@@ -245,7 +245,7 @@ constexpr PivotField kPivotFields[] = {
     {"ScalingPivot", &KOzaNode::SetScalingPivot},
 };
 
-void ReadPivots(KOza& file, KOzaNode& node) {
+void ReadKOzaNodePivots(KOza& file, KOzaNode& node) {
     const KOza::ReadBlock pivots{file, "Pivots"};
     if (!pivots)
         return;
@@ -315,7 +315,7 @@ void ReadUserProperties(KOzaReadContext& context, KOzaNode& node) {
     }
 }
 
-void ReadTarget(KOzaReadContext& context, KOzaNode& node) {
+void ReadKOzaNodeTarget(KOzaReadContext& context, KOzaNode& node) {
     KOza& file = context.File;
     if (const KOza::ReadField target{file, "LookAtModel"})
         context.LookAtTargets.emplace_back(file.FieldReadC(), &node);
@@ -360,7 +360,7 @@ void ResolveLinks(KOzaReadContext& context, const KOzaNodeNames& nodes) {
 
 } // namespace
 
-void ReadNodes(KOzaReadContext& context) {
+void ReadNode(KOzaReadContext& context) {
     KOza& file = context.File;
     context.FrontEnd.ProgressUpdate(nullptr, "Retrieving models", "", 0);
     const int count = file.FieldGetInstanceCount("Model");
@@ -384,20 +384,20 @@ void ReadKOzaNode(KOzaReadContext& context, KOzaNode& node, const char* type) {
     node.mIsFromOldVersion = file.FieldReadI("Version", 100) <= 231;
     ReadKOzaNodeShading(context, node);
     ReadKOzaNodeCullingType(context, node);
-    ReadTarget(context, node);
+    ReadKOzaNodeTarget(context, node);
     if (isBefore)
         if (const KOza::ReadField children{file, "Children"})
             while (file.FieldReadGetRemain() > 0)
                 if (const KString name = file.FieldReadC(); !name.IsEmpty())
                     node.AddChildName(name);
 
-    const bool canHaveProperties = ReadAttribute(context, node, type);
+    const bool canHaveProperties = ReadKOzaNodeAttribute(context, node, type);
     if (isBefore) {
         if (canHaveProperties)
             ReadUserProperties(context, node);
         ReadKOzaNodeLimits(context, node);
         if (context.Options.GetOption(KStreamOptionsOza::kPivots))
-            ReadPivots(file, node);
+            ReadKOzaNodePivots(file, node);
     } else {
         context.ReadProperties(node);
         node.UpdateDefaultTakeFromProperties();

@@ -77,7 +77,7 @@ void WriteSizeAndColor(KOza& file, double size, const KOzaColor* color = nullptr
 }
 
 /// Of a node that has no null, too.
-void WriteNullBeforeVersion6(KOza& file, const KOzaNull* null) {
+void WriteKOzaNull(KOza& file, const KOzaNull* null) {
     WriteTypeAndFlags(file, "Null", {"Null"});
     WriteSizeAndColor(file, null ? null->GetSize() : 100);
 }
@@ -95,7 +95,7 @@ void WriteReach(KOza& file, const KOzaNode& node, const KOzaMarker& marker, bool
         file.FieldWriteD("IKReachRotation", marker.GetDefaultIKReachRotation());
 }
 
-void WriteMarkerBeforeVersion6(KOza& file, KOzaNode& node, const KOzaMarker& marker) {
+void WriteKOzaMarker(KOza& file, KOzaNode& node, const KOzaMarker& marker) {
     WriteTypeAndFlags(file, kMarkerTypes.GetText(marker.GetType(), nullptr), {"Marker"});
     const KOzaColor color = marker.GetColor();
     {
@@ -124,7 +124,7 @@ void WriteMarkerBeforeVersion6(KOza& file, KOzaNode& node, const KOzaMarker& mar
     }
 }
 
-void WriteSkeletonBeforeVersion6(KOza& file, const KOzaSkeleton& skeleton) {
+void WriteKOzaSkeleton(KOza& file, const KOzaSkeleton& skeleton) {
     const KOzaColor color = skeleton.GetLimbNodeColor();
     switch (skeleton.GetSkeletonType()) {
     case KOzaSkeleton::eRoot:
@@ -160,10 +160,10 @@ void WriteAttributeBeforeVersion6(KOzaWriteContext& context, KOzaNode& node) {
     case Attribute::eUnidentified:
         break;
     case Attribute::eMarker:
-        WriteMarkerBeforeVersion6(file, node, *node.GetMarker());
+        WriteKOzaMarker(file, node, *node.GetMarker());
         break;
     case Attribute::eSkeleton:
-        WriteSkeletonBeforeVersion6(file, *node.GetSkeleton());
+        WriteKOzaSkeleton(file, *node.GetSkeleton());
         break;
     case Attribute::eMesh:
     case Attribute::eNurb:
@@ -171,7 +171,7 @@ void WriteAttributeBeforeVersion6(KOzaWriteContext& context, KOzaNode& node) {
         if (context.Options.GetOption(KStreamOptionsOza::kNodeAttributes))
             WriteGeometry(context, node);
         else
-            WriteNullBeforeVersion6(file, nullptr);
+            WriteKOzaNull(file, nullptr);
         break;
     case Attribute::eCamera:
         WriteKOzaCamera(context, *node.GetCamera());
@@ -186,7 +186,7 @@ void WriteAttributeBeforeVersion6(KOzaWriteContext& context, KOzaNode& node) {
         WriteTypeAndFlags(file, "Optical", {"Marker"});
         break;
     default:
-        WriteNullBeforeVersion6(file, node.GetNull());
+        WriteKOzaNull(file, node.GetNull());
         break;
     }
 }
@@ -282,7 +282,7 @@ void MoveMissingLimits(const KOzaLimits& limits, const LimitValue& value, KOzaVe
             vector[axis] = isMin ? -kNoLimit : kNoLimit;
 }
 
-void WriteChildrenList(KOza& file, const KOzaNode& node) {
+void WriteKOzaNodeChildrenList(KOza& file, const KOzaNode& node) {
     if (node.GetChildCount() == 0)
         return;
     const KOza::WriteField field(file, "Children");
@@ -346,7 +346,7 @@ void WriteKOzaNode(KOzaWriteContext& context, KOzaNode& node) {
     WriteKOzaNodeAnimatedProperties(context, node);
     WriteKOzaNodeAttribute(context, node);
     WriteKOzaNodeDefaultAttributes(context, node);
-    WriteChildrenList(file, node);
+    WriteKOzaNodeChildrenList(file, node);
 }
 
 void WriteKOzaGenericNodes(KOzaWriteContext& context) {

@@ -88,7 +88,7 @@ void ReadPose(KOzaReadContext& context, const ObjectHead& head) {
 }
 
 void ReadAnyConstraint(KOzaReadContext& context, const ObjectHead& head) {
-    if (KOzaConstraint* constraint = ReadConstraint(context, head.Name, head.Kind))
+    if (KOzaConstraint* constraint = ReadKOzaConstraint(context, head.Name, head.Kind))
         context.Register(*constraint);
 }
 
@@ -130,7 +130,7 @@ void ReadObjectsOfType(KOzaReadContext& context, const ObjectType& type) {
 
 } // namespace
 
-void ReadObjects(KOzaReadContext& context) {
+void ReadObjectSection(KOzaReadContext& context) {
     KOza& file = context.File;
 
     // A type that is listed twice, or not at all, is read once, or not at all.

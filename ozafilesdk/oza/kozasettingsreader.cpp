@@ -79,7 +79,7 @@ void ReadTimeMarkers(KOza& file, KOzaGlobalTimeSettings& time) {
 }
 
 /// The content of "Settings", which is open.
-void ReadTimeSettings(KOza& file, KOzaGlobalTimeSettings& time) {
+void ReadGlobalTimeSettings(KOza& file, KOzaGlobalTimeSettings& time) {
     const KString frameRate = file.FieldReadC("FrameRate", "0.0");
     if (frameRate == "0.0") {
         // Files that know no frame rates have numbers of their own for the modes.
@@ -94,7 +94,7 @@ void ReadTimeSettings(KOza& file, KOzaGlobalTimeSettings& time) {
     ReadTimeMarkers(file, time);
 }
 
-void ReadCameraSettings(KOza& file, KOzaGlobalCameraSettings& cameras) {
+void ReadGlobalCameraSettings(KOza& file, KOzaGlobalCameraSettings& cameras) {
     const KOza::ReadBlock block{file, "RendererSetting"};
     if (!block)
         return;
@@ -138,12 +138,12 @@ void ReadGlobalSettings(KOzaReadContext& context) {
     KOzaGlobalCameraSettings& cameras = scene.GetGlobalCameraSettings();
     if (isBefore)
         cameras.RestoreDefaultSettings();
-    ReadCameraSettings(file, cameras);
+    ReadGlobalCameraSettings(file, cameras);
     scene.GetGlobalTimeSettings().RestoreDefaultSettings();
     if (const KOza::ReadBlock settings{file, "Settings"}) {
         if (isBefore)
             ReadProducerCameras(context);
-        ReadTimeSettings(file, scene.GetGlobalTimeSettings());
+        ReadGlobalTimeSettings(file, scene.GetGlobalTimeSettings());
     }
 }
 

@@ -36,7 +36,7 @@ void WriteFogOption(KOza& file, const KOzaGlobalLightSettings& light) {
     file.FieldWriteDn("FogColor", values, 4);
 }
 
-void WriteShadowPlane(KOzaWriteContext& context, KOzaGlobalLightSettings& light) {
+void WriteShadowPlaneSection(KOzaWriteContext& context, KOzaGlobalLightSettings& light) {
     KOza& file = context.File;
     const KOza::WriteBlock block(file, "ShadowPlanes");
     context.WriteTitle("Shadow Planes Section ", 52);
@@ -54,14 +54,14 @@ void WriteShadowPlane(KOzaWriteContext& context, KOzaGlobalLightSettings& light)
     file.FieldWriteD("ShadowIntensity", light.GetShadowIntensity());
 }
 
-void WriteTimeSettings(KOza& file, const KOzaGlobalTimeSettings& time) {
+void WriteGlobalTimeSettings(KOza& file, const KOzaGlobalTimeSettings& time) {
     file.FieldWriteC("FrameRate", KTime_GetGlobalFrameRateString(time.GetTimeMode()));
     file.FieldWriteI("TimeFormat", time.GetTimeProtocol());
     file.FieldWriteI("SnapOnFrames", time.GetSnapOnFrameMode());
     file.FieldWriteI("ReferenceTimeIndex", time.GetCurrentTimeMarker());
 }
 
-void WriteCameraSettings(KOza& file, const KOzaGlobalCameraSettings& cameras) {
+void WriteGlobalCameraSettings(KOza& file, const KOzaGlobalCameraSettings& cameras) {
     const KOza::WriteBlock block(file, "RendererSetting");
     file.FieldWriteC("DefaultCamera", cameras.GetDefaultCamera());
     file.FieldWriteI("DefaultViewingMode", cameras.GetDefaultViewingMode());
@@ -96,7 +96,7 @@ void WriteSettingsBeforeVersion6(KOzaWriteContext& context) {
 
     KOzaGlobalTimeSettings& time = context.Scene.GetGlobalTimeSettings();
     file.FieldWriteI("TimeMode", KTime_GetOldTimeModeCorrespondance(time.GetTimeMode()));
-    WriteTimeSettings(file, time);
+    WriteGlobalTimeSettings(file, time);
     for (int i = 0; i < time.GetTimeMarkerCount(); ++i) {
         const auto& marker = *time.GetTimeMarker(i);
         const KOza::WriteField field(file, "TimeMarker");
@@ -124,17 +124,17 @@ void WriteGlobalSettings(KOzaWriteContext& context) {
     WriteAmbientColor(file, light);
     WriteFogOption(file, light);
     if (light.GetShadowPlaneCount() > 0)
-        WriteShadowPlane(context, light);
+        WriteShadowPlaneSection(context, light);
     if (isBefore) {
-        WriteCameraSettings(file, scene.GetGlobalCameraSettings());
+        WriteGlobalCameraSettings(file, scene.GetGlobalCameraSettings());
         WriteSettingsBeforeVersion6(context);
         return;
     }
     {
         const KOza::WriteBlock block(file, "Settings");
-        WriteTimeSettings(file, scene.GetGlobalTimeSettings());
+        WriteGlobalTimeSettings(file, scene.GetGlobalTimeSettings());
     }
-    WriteCameraSettings(file, scene.GetGlobalCameraSettings());
+    WriteGlobalCameraSettings(file, scene.GetGlobalCameraSettings());
 }
 
 } // namespace ozaplugins_200602

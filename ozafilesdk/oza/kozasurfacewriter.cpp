@@ -83,7 +83,7 @@ void WriteOffset(KOza& file, const KOzaXMatrix& pivot, const KOzaVector4& to, co
     file.FieldWriteDn(values, 3);
 }
 
-void WriteShape(KOza& file, const KOzaShape& shape, const char* name, const KOzaGeometry& geometry) {
+void WriteKOzaShape(KOza& file, const KOzaShape& shape, const char* name, const KOzaGeometry& geometry) {
     // Files hold what differs from the geometry, and when nothing does, an entry for the first point.
     const KOzaVector4* from = geometry.GetControlPoints();
     const KOzaVector4* to = shape.GetControlPoints();
@@ -179,7 +179,7 @@ void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch) {
 
 void WriteKOzaGeometryShapes(KOzaWriteContext& context, KOzaGeometry& geometry) {
     for (int i = 0; i < geometry.GetShapeCount(); ++i)
-        WriteShape(context.File, *geometry.GetShape(i), geometry.GetShapeName(i), geometry);
+        WriteKOzaShape(context.File, *geometry.GetShape(i), geometry.GetShapeName(i), geometry);
 }
 
 void ConvertShapeNamesToV5Format(KOzaNode& root) {

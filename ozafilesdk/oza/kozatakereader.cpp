@@ -216,7 +216,7 @@ public:
         if (!takeFileName.IsEmpty()) {
             KOza takeFile;
             if (OpenTakeFile(takeFile, file, takeFileName)) {
-                ReadObjects(takeFile);
+                ReadNodeAnimation(takeFile);
                 takeFile.ProjectClose();
                 Shift();
                 return true;
@@ -225,7 +225,7 @@ public:
             if (!file.IsNewFormat())
                 return Fail(takeFile, takeFileName);
         }
-        ReadObjects(file);
+        ReadNodeAnimation(file);
         Shift();
         return true;
     }
@@ -259,7 +259,7 @@ private:
         return mNames.Constraints.Find(name);
     }
 
-    void ReadObjects(KOza& file) {
+    void ReadNodeAnimation(KOza& file) {
         const TimeWarps timeWarps(file);
         mInfo.SetTakeThumbnail(ReadThumbnail(mContext.File, mContext.Manager));
         int steps = 0;

@@ -45,29 +45,29 @@ public:
     TakeWriter(KOzaWriteContext& context, const KString& takeName, int takeIndex)
         : mContext(context), mTakeName(takeName), mTakeIndex(takeIndex) {}
 
-    void WriteObjects() {
+    void WriteNodeAnimation() {
         KOzaScene& scene = mContext.Scene;
         KOzaEntity& entity = *scene.GetEntity();
         const bool isBefore = mContext.IsBeforeVersion6();
 
         WriteTitle("Models animation");
         if (KOzaNode* switcher = scene.GetCameraSwitcher())
-            Write(*switcher, "Model");
+            WriteTakeNode(*switcher, "Model");
         KOzaNodeWalk walk(scene.GetRootNode());
         walk.NextNode();
         while (KOzaNode* node = walk.NextNode()) {
             mContext.AdvanceProgress();
-            Write(*node, "Model");
+            WriteTakeNode(*node, "Model");
         }
         if (!isBefore) {
             WriteTitle("Generic nodes animation");
             for (int i = 0; i < entity.GetGenericNodeCount(); ++i)
-                Write(*entity.GetGenericNode(i), "GenericNode");
+                WriteTakeNode(*entity.GetGenericNode(i), "GenericNode");
         }
         WriteTitle("Textures animation");
         for (int i = 0; i < entity.GetTextureCount(); ++i) {
             mContext.AdvanceProgress();
-            Write(*entity.GetTexture(i), "Texture");
+            WriteTakeNode(*entity.GetTexture(i), "Texture");
         }
         WriteTitle("Materials animation");
         if (!isBefore)
@@ -77,14 +77,14 @@ public:
             KOzaMaterial& material = *entity.GetMaterial(i);
             KOzaTakeNode* take = isBefore ? FindTake(material) : nullptr;
             const StoredShininess shininess(take ? take->GetMaterialShininess() : nullptr);
-            Write(material, "Material");
+            WriteTakeNode(material, "Material");
         }
         if (isBefore)
             return;
         WriteTitle("Constraints animation");
         for (int i = 0; i < scene.GetConstraintCount(); ++i)
             if (KOzaConstraint* constraint = scene.GetConstraint(i))
-                Write(*constraint, "Constraint");
+                WriteTakeNode(*constraint, "Constraint");
     }
 
     /// The time from the first key of any node to the last, or the first second when there is none.
@@ -120,7 +120,7 @@ private:
             mContext.File.WriteComments("");
     }
 
-    void Write(KOzaTakeNodeContainer& object, const char* fieldName) {
+    void WriteTakeNode(KOzaTakeNodeContainer& object, const char* fieldName) {
         const KOzaTakeNode* take = FindTake(object);
         if (!take)
             return;
@@ -182,7 +182,7 @@ void WriteTake(KOzaWriteContext& context, const KString& name, int index) {
     if (!info->mDescription.IsEmpty())
         file.FieldWriteC("Comments", info->mDescription);
     WriteThumbnail(context.File, info->GetTakeThumbnail());
-    writer.WriteObjects();
+    writer.WriteNodeAnimation();
     KGetGlobalProgress()->UpdateSection();
 }
 

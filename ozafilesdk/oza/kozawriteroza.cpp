@@ -91,7 +91,7 @@ void WriteModels(KOzaWriteContext& context) {
 }
 
 /// The poses and the description of the scene.
-void WritePersistence(KOzaWriteContext& context) {
+void WriteSceneGenericPersistenceSection(KOzaWriteContext& context) {
     KOzaScene& scene = context.Scene;
     const bool withCharacters =
         context.Options.GetOption(Options::kCharacters) && scene.GetCharacterPoseCount() > 0;
@@ -100,7 +100,7 @@ void WritePersistence(KOzaWriteContext& context) {
 
     const KOza::WriteBlock block(context.File, "SceneGenericPersistence");
     if (withCharacters)
-        WriteCharacterPoses(context);
+        WriteCharacterPose(context);
     WritePose(context);
     WriteSceneInfo(context.File, scene.GetSceneInfo());
 }
@@ -173,9 +173,9 @@ bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
                                   {kAlways, WriteModels},
                                   {kAlways, WritePassword},
                                   {Options::kAnimation, WriteAnimation},
-                                  {Options::kGobos, WriteGobos},
-                                  {Options::kCharacters, WriteCharacters},
-                                  {kAlways, WritePersistence},
+                                  {Options::kGobos, WriteGobo},
+                                  {Options::kCharacters, WriteCharacter},
+                                  {kAlways, WriteSceneGenericPersistenceSection},
                                   {Options::kCharacters, WriteConstraints},
                                   {Options::kGlobalSettings, WriteGlobalSettings}});
 }

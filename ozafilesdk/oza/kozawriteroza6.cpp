@@ -138,13 +138,13 @@ void WriteObjectProperties(KOzaWriteContext& context) {
     WriteSceneInfo(context.File, scene.GetSceneInfo());
     WritePose(context);
     if (context.Options.GetOption(Options::kCharacters))
-        WriteCharacterPoses(context);
+        WriteCharacterPose(context);
     WriteMaterials(context);
     WriteDeformers(context);
     WriteVideos(context);
     WriteTextures(context);
     if (context.Options.GetOption(Options::kCharacters))
-        WriteControlSetPlugs(context);
+        WriteControlSetPlug(context);
     if (context.Options.GetOption(Options::kCharacters) || context.Options.GetOption(Options::kConstraints))
         WriteConstraints(context);
     KGetGlobalProgress()->UpdateSection();
