@@ -210,10 +210,10 @@ private:
             const auto found = positions.find(element.mDirectArray[i]);
             stored.Add(found == positions.end() ? -1 : found->second);
         }
-        // What was only added, and belongs to nothing yet, has no indices. Without any it would be lost.
-        if (element.mMappingMode == Element::eNone && element.mIndexArray.GetCount() == 0)
-            return WriteIntegers(mFile, name, stored);
         KArrayTemplate<int> indices = GetIndices(element);
+        // What was only added, and belongs to nothing yet, has no indices. Without any it would be lost.
+        if (indices.GetCount() == 0)
+            return WriteIntegers(mFile, name, stored);
         for (int& index : indices)
             index = stored.ValidateIndex(index) ? stored[index] : -1;
         WriteIntegers(mFile, name, indices);

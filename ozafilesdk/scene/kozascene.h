@@ -120,6 +120,8 @@ public:
 
     // Takes. These act on everything in the scene that can be animated, the camera switcher first, and answer
     // whether all of it could follow. What can't does not hold up the rest; the error says what was asked.
+    // What enters the scene later lacks its takes: keys set there go into the default take, which no file
+    // keeps.
 
     bool CreateTake(const char* name);
     bool RemoveTake(const char* name);

@@ -232,4 +232,18 @@ TEST_F(GeometryFiles, HoldFlippedSurfacesWithTheirMaterialAndSkin) {
     }
 }
 
+TEST_F(GeometryFiles, HoldMaterialsThatNoPolygonNames) {
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    mesh->AM(mManager->CreateKOzaMaterial("Silk"));
+    mesh->InitControlPoints(3);
+    mesh->BeginPolygon(0, -1, -1);
+    for (int corner = 0; corner < 3; ++corner)
+        mesh->AddPolygon(corner, -1);
+    mesh->InitMaterialIndices(KOzaLayerElement::eByPolygon);
+    CreateNode("Cloth", mScene->GetRootNode())->SetNodeAttribute(mesh);
+
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary})
+        EXPECT_EQ(Reload(*mScene, format).GetRootNode()->GetChild(0)->GetMesh()->GMC(), 1);
+}
+
 } // namespace ozaplugins_200602
