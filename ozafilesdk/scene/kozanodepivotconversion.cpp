@@ -28,17 +28,18 @@ bool IsActive(const KOzaNode& node, EPivotSet set) {
 KOzaXMatrix ToMatrix(const KOzaVector4& T, const KOzaVector4& R = {}) { return {T, R, {1, 1, 1, 0}}; }
 KOzaXMatrix ToRotation(const KOzaVector4& R) { return ToMatrix({}, R); }
 
-/// One pivot set with what counts of it: only an active set has pivots.
+/// One pivot set with what counts of it: one that is not active has no pivots.
 struct PivotFrame {
-    PivotFrame(const KOzaNode& node, EPivotSet set);
+    PivotFrame(const KOzaNode& node, EPivotSet set, bool isActive);
+    PivotFrame(const KOzaNode& node, EPivotSet set) : PivotFrame(node, set, IsActive(node, set)) {}
 
     KOzaVector4 RotationOffset, RotationPivot, ScalingOffset, ScalingPivot;
     KOzaVector4 PreRotation, PostRotation;
     KOzaXMatrix Geometric;
 };
 
-PivotFrame::PivotFrame(const KOzaNode& node, EPivotSet set) {
-    if (!IsActive(node, set))
+PivotFrame::PivotFrame(const KOzaNode& node, EPivotSet set, bool isActive) {
+    if (!isActive)
         return;
     RotationOffset = node.GetRotationOffset(set);
     RotationPivot = node.GetRotationPivot(set);
@@ -138,9 +139,10 @@ bool SetRotationSpaces(KFCurveFilterMatrixConverter& converter, const KOzaNode& 
                node.GetUseQuaternionForInterpolation(targetSet);
 }
 
-void ConvertNode(KFCurveFilterMatrixConverter& converter, KOzaNode& node, EPivotSet targetSet) {
+void ConvertNode(KFCurveFilterMatrixConverter& converter, KOzaNode& node, EPivotSet targetSet,
+                 bool isSourceActive) {
     const EPivotSet sourceSet = GetOtherSet(targetSet);
-    const PivotFrame source(node, sourceSet), target(node, targetSet);
+    const PivotFrame source(node, sourceSet, isSourceActive), target(node, targetSet);
     BakeGeometry(node, source, target);
 
     // What the sets have in common needs no conversion.
@@ -220,7 +222,7 @@ void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion co
 
 void KOzaNode::ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce) {
     ConvertTree(this, frameRate, keyReduce, [set](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
-        ConvertNode(converter, node, set);
+        ConvertNode(converter, node, set, IsActive(node, GetOtherSet(set)));
     });
 }
 
@@ -233,7 +235,10 @@ void KOzaNode::ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyRe
 void KOzaNode::ResetPivotSetAndConvertAnimation() {
     KPlugWatch watch(mProperties);
     ResetPivotSet(eDestinationSet);
-    ConvertPivotAnimationRecursive(eDestinationSet, 30.0, false);
+    // Evaluation takes the source pivots in any state, and they are about to go.
+    ConvertTree(this, 30.0, false, [](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
+        ConvertNode(converter, node, eDestinationSet, true);
+    });
     if (watch.IsAlive())
         ResetPivotSet(eSourceSet);
 }

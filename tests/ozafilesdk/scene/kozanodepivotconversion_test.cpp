@@ -71,6 +71,8 @@ TEST_F(KOzaNodePivotConversionTest, PointsStayWhereTheyAreAndASecondResetChanges
         const Chain chain = CreateMovingChain(ERotationOrder(round % 6), ETransformInheritType(round % 3));
         KOzaNode* root = chain.Nodes[0];
         KOzaNode* last = chain.Nodes[chain.Count - 1];
+        // New nodes begin in this state, and evaluation does not ask for it.
+        last->SetPivotState(KOzaNode::eSourceSet, KOzaNode::EPivotState(round % 2));
         const std::vector<KOzaVector4> points = GetWorldPoints(chain, KOzaNode::eSourceSet);
         root->ResetPivotSetAndConvertAnimation();
         ExpectNear(GetWorldPoints(chain, KOzaNode::eSourceSet), points);
