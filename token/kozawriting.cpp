@@ -47,13 +47,7 @@ KString ToText(std::int32_t value) { return KNumberText::Integer(value).ToChars(
 KString ToText(std::int64_t value) { return KNumberText::Integer(value).ToChars(); }
 KString ToText(double value) { return KNumberText::General(value, 15).ToChars(); }
 
-/// There is no form for a quote in a text: an apostrophe stands for it.
-KString ToQuoted(const char* text) {
-    KString quoted = KString("\"") + text + "\"";
-    for (char* quote = quoted.Buffer() + 1; (quote = std::strchr(quote, '"')) && quote[1]; ++quote)
-        *quote = '\'';
-    return quoted;
-}
+KString ToQuoted(const char* text) { return "\"" + KOza::ReplaceQuotes(text) + "\""; }
 
 /// Without the zeros behind the last decimal.
 KString ToText(float value) {
@@ -69,6 +63,11 @@ KString ToText(float value) {
 }
 
 } // namespace
+
+KString KOza::ReplaceQuotes(KString text) {
+    std::replace(text.Buffer(), text.Buffer() + text.GetLen(), '"', '\'');
+    return text;
+}
 
 bool KOza::RefuseWriting() {
     if (IsOpened())

@@ -110,11 +110,13 @@ private:
         K_SDK_ALLOCATED
         KString Original;
         KString Converted;
-        /// Empty for a shape without channel.
+        /// Both are empty for a shape without channel.
+        KString OriginalChannel;
         KString Channel;
     };
 
-    KProperty* FindProperty(const char* name) const;
+    KString GetPropertyName(const char* shapeName) const;
+    KProperty* FindProperty(const char* shapeName) const;
     KFCurveNode* FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const;
     bool MoveShapeChannel(KOzaTakeNode& takeNode, int index);
     void ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end);
