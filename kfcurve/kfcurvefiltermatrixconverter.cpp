@@ -306,6 +306,8 @@ bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool) {
     return isConverted;
 }
 
+void KFCurveFilterMatrixConverter::Limit(KgeTVector&, KgeRVector&, KgeSVector&) const {}
+
 void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     KFCurveNode* rotation = node.FindRecursive("R");
     if (!rotation)
@@ -385,13 +387,24 @@ void KFCurveFilterMatrixConverter::ConvertKeys(Animation& animation, KTime start
 
 // The conversion of one transform.
 
-KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Convert(const Transform& source,
+/// Whether the sets differ in pivots and offsets only, which move what they leave as it is.
+bool KFCurveFilterMatrixConverter::KeepsRotationAndScaling() const {
+    return mSourceRotationOrder.mOrder == mDestRotationOrder.mOrder &&
+           std::equal(mSource.Matrices, mSource.Matrices + eScalingOffset, mDestination.Matrices, AreNear);
+}
+
+KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Convert(Transform source,
                                                                               const KgeRVector& lastRotation,
                                                                               const Cell& inverses) const {
-    Transform result;
-    result.R = lastRotation;
-    result.S = source.S;
-    ExtractTransforms(result, ComputeTotalMatrix(mSource, source, mSourceRotationOrder), inverses);
+    Limit(source.T, source.R, source.S);
+    const KgeAMatrix total = ComputeTotalMatrix(mSource, source, mSourceRotationOrder);
+    // Angles would come back from a matrix without their full turns, and maybe as others.
+    Transform result = source;
+    if (!KeepsRotationAndScaling()) {
+        result.R = lastRotation;
+        ExtractRotationAndScaling(result, total, inverses);
+    }
+    ExtractTranslation(result, total, inverses);
     return result;
 }
 
@@ -473,11 +486,11 @@ void TakeSigns(KgeSVector& scaling, KgeRMatrix& rotation, const KgeSVector& befo
 
 } // namespace
 
-/// Finds the parts that give the total with the destination matrices, whose inverses are given. The scaling
-/// keeps the signs that it has there. The rotation stays as it is when the total has lost it: when two axes
-/// are scaled to 0.
-void KFCurveFilterMatrixConverter::ExtractTransforms(Transform& parts, const KgeAMatrix& total,
-                                                     const Cell& inverses) const {
+/// Finds the rotation and the scaling that give the total with the destination matrices, whose inverses are
+/// given. The scaling keeps the signs that it has there. The rotation stays as it is when the total has lost
+/// it: when two axes are scaled to 0.
+void KFCurveFilterMatrixConverter::ExtractRotationAndScaling(Transform& parts, const KgeAMatrix& total,
+                                                             const Cell& inverses) const {
     // The rotation and the scaling stand between and beside these.
     KgeAMatrix outside, between, rest = total;
     inverses.MultiplyTo(outside, {ePreRotation, eInsideTranslation, eOutsideTranslation, eOutermost});
@@ -501,8 +514,11 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(Transform& parts, const Kge
         KmRR(rotation, rotation, betweenRotation);
         mDestRotationOrder.M2V(parts.R, rotation);
     }
+}
 
-    // What the origin still lacks to be where it was is the translation.
+/// What the origin lacks with the other parts to be where the total has it.
+void KFCurveFilterMatrixConverter::ExtractTranslation(Transform& parts, const KgeAMatrix& total,
+                                                      const Cell& inverses) const {
     parts.T = KgeTVector();
     const KgeAMatrix unmoved = ComputeTotalMatrix(mDestination, parts, mDestRotationOrder);
     KgeAMatrix toTranslation;

@@ -98,6 +98,10 @@ public:
     bool Apply(KFCurve** curves, int count) override;
     bool Apply(KFCurve& curve) override;
 
+protected:
+    /// What an object makes of the values that its curves give. Here it takes them as they are.
+    virtual void Limit(KgeTVector& T, KgeRVector& R, KgeSVector& S) const;
+
 private:
     struct Cell {
         KgeAMatrix Matrices[kMatrixCount];
@@ -126,10 +130,12 @@ private:
     bool DoConvert(KFCurveNode& node);
     bool FindTimeInterval(KTime& start, KTime& stop, const Animation& animation) const;
     void ConvertKeys(Animation& animation, KTime start, KTime stop, const Cell& inverses) const;
-    Transform Convert(const Transform& source, const KgeRVector& lastRotation, const Cell& inverses) const;
+    bool KeepsRotationAndScaling() const;
+    Transform Convert(Transform source, const KgeRVector& lastRotation, const Cell& inverses) const;
     KgeRVector GetInDestOrder(const KgeRVector& sourceAngles) const;
     KgeAMatrix ComputeTotalMatrix(const Cell& set, const Transform& parts, KKVRotationOrder order) const;
-    void ExtractTransforms(Transform& parts, const KgeAMatrix& total, const Cell& inverses) const;
+    void ExtractRotationAndScaling(Transform& parts, const KgeAMatrix& total, const Cell& inverses) const;
+    void ExtractTranslation(Transform& parts, const KgeAMatrix& total, const Cell& inverses) const;
     void UnrollRotation(KFCurveNode& node) const;
 
     Cell mSource;

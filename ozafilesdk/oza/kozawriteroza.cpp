@@ -111,14 +111,6 @@ double GetSamplingRate(double frameRate) {
     return std::isfinite(frameRate) && frameRate > 0 && ticks >= 1 && ticks < 1e18 ? frameRate : 30.0;
 }
 
-/// The space of a node's rotation.
-struct RotationSpace {
-    KOzaNode* Node;
-    KOzaVector4 PreRotation;
-    KOzaVector4 PostRotation;
-    ERotationOrder Order;
-};
-
 } // namespace
 
 KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
@@ -127,14 +119,7 @@ KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
 }
 
 bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
-    // No file stores the destination pivots: whatever stands there is left from earlier work.
-    KOzaNode& root = *scene.GetRootNode();
-    root.ResetPivotSet(KOzaNode::eDestinationSet);
-    // Evaluation takes the source pivots in any state, conversion only active ones.
-    for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();)
-        if (node->GetPropertyHandler()->HasPivot(KOzaNode::eSourceSet))
-            node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
-    root.ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, GetSamplingRate(mPivotFrameRate), true);
+    scene.GetRootNode()->BakePivots(GetSamplingRate(mPivotFrameRate), true, true);
 
     using Renamer = KOzaSceneRenamer;
     if (mRenamingMode == Renamer::eToOzaOfVersion)
@@ -144,27 +129,7 @@ bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
     return false;
 }
 
-bool KOzaWriterOza::PostprocessScene(KOzaScene& scene) {
-    // The curves now hold what the pivots did. Rotation limits still count in the space that they were set
-    // in.
-    constexpr auto kSet = KOzaNode::eSourceSet;
-    KArrayTemplate<RotationSpace> limited;
-    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
-        if (!node->GetLimits().GetRotationLimitActive())
-            continue;
-        RotationSpace space{node, node->GetPreRotation(kSet), node->GetPostRotation(kSet), {}};
-        node->GetRotationOrder(kSet, space.Order);
-        limited.Add(space);
-    }
-    scene.GetRootNode()->ResetPivotSet(kSet);
-    for (const RotationSpace& space : limited) {
-        space.Node->SetPreRotation(kSet, space.PreRotation);
-        space.Node->SetPostRotation(kSet, space.PostRotation);
-        space.Node->SetRotationOrder(kSet, space.Order);
-        space.Node->SetUseRotationSpaceForLimitOnly(kSet, true);
-    }
-    return true;
-}
+bool KOzaWriterOza::PostprocessScene(KOzaScene&) { return true; }
 
 bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
     const ShapeNames shapeNames(*context.Scene.GetRootNode());

@@ -5,6 +5,8 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 namespace ozaplugins_200602 {
 
@@ -68,13 +70,41 @@ void BakeGeometry(const KOzaNode& node, const PivotFrame& source, const PivotFra
     geometry->PivotInit();
 }
 
-void SetUp(KFCurveFilterMatrixConverter& converter, double frameRate, bool keyReduce) {
+/// A converter that starts from what limits leave of the curves.
+class Converter : public KFCurveFilterMatrixConverter {
+public:
+    /// Null for none. The translation curves have been moved, of which the limits don't know.
+    void SetLimits(const KKVTransform* transform, const KOzaVector4& shift = {}) {
+        mTransform = transform;
+        mShift = shift;
+    }
+
+protected:
+    void Limit(KgeTVector& T, KgeRVector& R, KgeSVector& S) const override {
+        if (!mTransform)
+            return;
+        for (int i = 0; i < 3; ++i)
+            T[i] -= mShift[i];
+        mTransform->mTranslationLimit.Clamp(T);
+        for (int i = 0; i < 3; ++i)
+            T[i] += mShift[i];
+        mTransform->ClampRotation(R);
+        mTransform->mScalingLimit.Clamp(S);
+    }
+
+private:
+    const KKVTransform* mTransform = nullptr;
+    KOzaVector4 mShift;
+};
+
+void SetUp(Converter& converter, double frameRate, bool keyReduce) {
     converter.Reset();
     KTime period;
     period.SetSecondDouble(1.0 / frameRate);
     converter.SetResamplingPeriod(period);
     converter.SetApplyConstantKeyReducer(keyReduce);
     converter.SetResampleTranslation(false);
+    converter.SetLimits(nullptr);
 }
 
 /// Nobody hears of it: the properties follow when the whole tree is converted.
@@ -109,10 +139,8 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixC
 }
 
 /// Tells the converter what the rotation stands in, in both sets. False when that is the same.
-bool SetRotationSpaces(KFCurveFilterMatrixConverter& converter, const KOzaNode& node, EPivotSet sourceSet,
+bool SetRotationSpaces(Converter& converter, const KOzaNode& node, bool isRotationActive, EPivotSet sourceSet,
                        const PivotFrame& source, EPivotSet targetSet, const PivotFrame& target) {
-    // The host's export only sets the bit of the limits, its import only clears that one.
-    const bool isRotationActive = node.GetRotationActive() || node.GetLimits().GetRotationLimitActive();
     const auto usesSpace = [&](EPivotSet set) {
         return isRotationActive && !node.GetUseRotationSpaceForLimitOnly(set);
     };
@@ -139,14 +167,14 @@ bool SetRotationSpaces(KFCurveFilterMatrixConverter& converter, const KOzaNode& 
                node.GetUseQuaternionForInterpolation(targetSet);
 }
 
-void ConvertNode(KFCurveFilterMatrixConverter& converter, KOzaNode& node, EPivotSet targetSet,
-                 bool isSourceActive) {
-    const EPivotSet sourceSet = GetOtherSet(targetSet);
-    const PivotFrame source(node, sourceSet, isSourceActive), target(node, targetSet);
+/// With isNeeded clear, curves are sampled only where the sets ask for it; answers whether they were.
+bool ConvertNode(Converter& converter, KOzaNode& node, bool isRotationActive, EPivotSet sourceSet,
+                 const PivotFrame& source, EPivotSet targetSet, bool isNeeded = false) {
+    const PivotFrame target(node, targetSet);
     BakeGeometry(node, source, target);
 
     // What the sets have in common needs no conversion.
-    bool isNeeded = SetRotationSpaces(converter, node, sourceSet, source, targetSet, target);
+    isNeeded |= SetRotationSpaces(converter, node, isRotationActive, sourceSet, source, targetSet, target);
     const auto setDifference = [&](KFCurveFilterMatrixConverter::EMatrixID id, const KOzaVector4& from,
                                    const KOzaVector4& to) {
         converter.SetSourceMatrix(id, ToMatrix(from - to));
@@ -157,10 +185,111 @@ void ConvertNode(KFCurveFilterMatrixConverter& converter, KOzaNode& node, EPivot
     setDifference(KFCurveFilterMatrixConverter::eScalingOffset, source.ScalingOffset, target.ScalingOffset);
     converter.SetForceApply(true);
     ConvertTakes(node, source.RotationOffset - target.RotationOffset, isNeeded ? &converter : nullptr);
+    return isNeeded;
+}
+
+/// Where a node's rotation limits count.
+struct RotationSpace {
+    explicit RotationSpace(const KOzaNode& node)
+        : PreRotation(node.GetPreRotation(KOzaNode::eSourceSet)),
+          PostRotation(node.GetPostRotation(KOzaNode::eSourceSet)) {
+        node.GetRotationOrder(KOzaNode::eSourceSet, Order);
+    }
+    void SetForLimitsOnly(KOzaNode& node) const {
+        node.SetPreRotation(KOzaNode::eSourceSet, PreRotation);
+        node.SetPostRotation(KOzaNode::eSourceSet, PostRotation);
+        node.SetRotationOrder(KOzaNode::eSourceSet, Order);
+        node.SetUseRotationSpaceForLimitOnly(KOzaNode::eSourceSet, true);
+    }
+
+    KOzaVector4 PreRotation, PostRotation;
+    ERotationOrder Order;
+};
+
+/// Asks about all that three curves hold: their values without keys, and those at each key.
+template <typename Question>
+bool IsAnyValue(const std::array<KFCurve*, 3>& curves, const Question& question) {
+    const auto& [x, y, z] = curves;
+    if (question(KgeTVector{x->GetValue(), y->GetValue(), z->GetValue()}))
+        return true;
+    for (const KFCurve* curve : curves) {
+        for (int key = 0; key < curve->KeyGetCount(); ++key) {
+            const KTime time = curve->KeyGetTime(key);
+            if (question(KgeTVector{x->Evaluate(time), y->Evaluate(time), z->Evaluate(time)}))
+                return true;
+        }
+    }
+    return false;
+}
+
+/// More than rounding, that is.
+bool AreDifferent(const double* a, const double* b, int count) {
+    return !std::equal(a, a + count, b,
+                       [](double x, double y) { return std::abs(x - y) <= 1e-4 * (1 + std::abs(x)); });
+}
+
+/// In old files, limits know no other orders.
+bool IsOfOldOrder(const KKVTransform& transform) {
+    const int order = transform.mRotationOrder.mOrder;
+    return order == eEulerXYZ || order == 2 * eSphericXYZ;
+}
+
+/// Switches the limits off that would change what the curves hold by now. Those of the translation never had
+/// a say in curves that were only moved.
+void RemoveCuttingLimits(KOzaNode& node, bool withTranslation) {
+    const KKVTransform& transform = node.GetPropertyHandler()->ReadTransform();
+    KKVTransform inFile = transform;
+    if (!IsOfOldOrder(transform))
+        inFile.mRotationOrder = eEulerXYZ;
+    const auto isCutBy = [](const KKVLimit& limit) {
+        return [&limit](const KgeTVector& value) {
+            KgeTVector limited = value;
+            limit.Clamp(limited);
+            return AreDifferent(limited, value, 3);
+        };
+    };
+    // Other angles may stand for the same rotation.
+    const auto isTurnedBy = [](const KKVTransform& space) {
+        return [&space](const KgeTVector& angles) {
+            KgeTVector limited = angles;
+            space.ClampRotation(limited);
+            KgeRMatrix before, after;
+            KmXYZtoR(before, angles.x, angles.y, angles.z);
+            KmXYZtoR(after, limited.x, limited.y, limited.z);
+            return AreDifferent(before.m[0], after.m[0], 12);
+        };
+    };
+
+    bool isTranslationCut = false, isRotationCut = false, isScalingCut = false;
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+        KOzaTakeNode& take = *node.GetTakeNode(i);
+        const std::array T{take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
+        const std::array R{take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()};
+        const std::array S{take.GetScaleX(), take.GetScaleY(), take.GetScaleZ()};
+        isTranslationCut |= withTranslation && IsAnyValue(T, isCutBy(transform.mTranslationLimit));
+        isRotationCut |= IsAnyValue(R, isTurnedBy(transform)) || IsAnyValue(R, isTurnedBy(inFile));
+        isScalingCut |= IsAnyValue(S, isCutBy(transform.mScalingLimit));
+    }
+    if (isTranslationCut)
+        node.GetKVTransform().mTranslationLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
+    if (isRotationCut)
+        node.GetKVTransform().mRotationLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
+    if (isScalingCut)
+        node.GetKVTransform().mScalingLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
+}
+
+/// Keeps the translation within what its limits meant before it was moved.
+void MoveTranslationLimits(KOzaNode& node, const KOzaVector4& shift) {
+    if (shift == KOzaVector4() ||
+        !node.GetPropertyHandler()->ReadTransform().mTranslationLimit.HasFlags(KKVLimit::kAnyAxis))
+        return;
+    KOzaLimits limits = node.GetLimits().mTranslationLimits;
+    limits.SetLimitMin(limits.GetLimitMin() + shift);
+    limits.SetLimitMax(limits.GetLimitMax() + shift);
 }
 
 /// How old files meant it: the pivots move the geometry, and the post-rotation is stored as its inverse.
-void ConvertNodeOfOldFile(KFCurveFilterMatrixConverter& converter, KOzaNode& node, EPivotSet targetSet) {
+void ConvertNodeOfOldFile(Converter& converter, KOzaNode& node, EPivotSet targetSet) {
     const EPivotSet sourceSet = GetOtherSet(targetSet);
     const PivotFrame source(node, sourceSet), target(node, targetSet);
     KOzaVector4 shift = source.RotationPivot - target.RotationPivot;
@@ -201,7 +330,7 @@ void ConvertNodeOfOldFile(KFCurveFilterMatrixConverter& converter, KOzaNode& nod
 /// Calls the conversion for each node of a tree.
 template <typename Conversion>
 void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion convert) {
-    KFCurveFilterMatrixConverter converter;
+    Converter converter;
     KArrayTemplate<KPlug*> converted;
     for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
         SetUp(converter, frameRate, keyReduce);
@@ -221,42 +350,61 @@ void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion co
 } // namespace
 
 void KOzaNode::ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce) {
-    ConvertTree(this, frameRate, keyReduce, [set](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
-        ConvertNode(converter, node, set, IsActive(node, GetOtherSet(set)));
+    ConvertTree(this, frameRate, keyReduce, [set](Converter& converter, KOzaNode& node) {
+        // The host's export only sets the bit of the limits, its import only clears that one.
+        const bool isRotationActive = node.GetRotationActive() || node.GetLimits().GetRotationLimitActive();
+        const EPivotSet source = GetOtherSet(set);
+        ConvertNode(converter, node, isRotationActive, source, PivotFrame(node, source), set);
     });
 }
 
 void KOzaNode::ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce) {
-    ConvertTree(this, frameRate, keyReduce, [set](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
-        ConvertNodeOfOldFile(converter, node, set);
+    ConvertTree(this, frameRate, keyReduce,
+                [set](Converter& converter, KOzaNode& node) { ConvertNodeOfOldFile(converter, node, set); });
+}
+
+void KOzaNode::BakePivots(double frameRate, bool keyReduce, bool keepsRotationSpace) {
+    ResetPivotSet(eDestinationSet);
+    ConvertTree(this, frameRate, keyReduce, [=](Converter& converter, KOzaNode& node) {
+        // Evaluation takes the pivots in any state, and asks the limits whether the rotation is active.
+        const KKVTransform& transform = node.mProperties->ReadTransform();
+        const bool isRotationActive = transform.IsRotationActive();
+        const bool hasRotationLimits = transform.mRotationLimit.HasFlags(KKVLimit::kAnyAxis);
+        const PivotFrame source(node, eSourceSet, true);
+        const RotationSpace space(node);
+        converter.SetLimits(&transform, source.RotationOffset);
+        const bool isLimitedOtherwise = isRotationActive && hasRotationLimits && !IsOfOldOrder(transform);
+        const bool isConverted = ConvertNode(converter, node, isRotationActive, eSourceSet, source,
+                                             eDestinationSet, isLimitedOtherwise);
+
+        node.ResetPivot(eSourceSet);
+        if (isRotationActive && (keepsRotationSpace || hasRotationLimits))
+            space.SetForLimitsOnly(node);
+        MoveTranslationLimits(node, source.RotationOffset);
+        if (isConverted)
+            RemoveCuttingLimits(node, converter.GetResampleTranslation());
     });
 }
 
-void KOzaNode::ResetPivotSetAndConvertAnimation() {
-    KPlugWatch watch(mProperties);
-    ResetPivotSet(eDestinationSet);
-    // Evaluation takes the source pivots in any state, and they are about to go.
-    ConvertTree(this, 30.0, false, [](KFCurveFilterMatrixConverter& converter, KOzaNode& node) {
-        ConvertNode(converter, node, eDestinationSet, true);
-    });
-    if (watch.IsAlive())
-        ResetPivotSet(eSourceSet);
-}
+void KOzaNode::ResetPivotSetAndConvertAnimation() { BakePivots(30.0, false, false); }
 
 void KOzaNode::ResetPivotSet(EPivotSet set) {
-    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();) {
-        if (node->mProperties->HasPivot(set)) {
-            KOzaNodeProperties::KOzaPivot& pivot = node->mProperties->GetPivot(set);
-            KOzaNodeProperties::KOzaPivot neutral;
-            neutral.mPivotState = pivot.mPivotState;
-            neutral.mRotationPivotUpdateOffset = pivot.mRotationPivotUpdateOffset;
-            neutral.mScalingPivotUpdateOffset = pivot.mScalingPivotUpdateOffset;
-            pivot = neutral;
-        }
-        if (set == eSourceSet)
-            node->PivotSetToKVTransform(set);
-        node->ResetTakeCaches();
+    for (KOzaNodeWalk walk(this); KOzaNode* node = walk.NextNode();)
+        node->ResetPivot(set);
+}
+
+void KOzaNode::ResetPivot(EPivotSet set) {
+    if (mProperties->HasPivot(set)) {
+        KOzaNodeProperties::KOzaPivot& pivot = mProperties->GetPivot(set);
+        KOzaNodeProperties::KOzaPivot neutral;
+        neutral.mPivotState = pivot.mPivotState;
+        neutral.mRotationPivotUpdateOffset = pivot.mRotationPivotUpdateOffset;
+        neutral.mScalingPivotUpdateOffset = pivot.mScalingPivotUpdateOffset;
+        pivot = neutral;
     }
+    if (set == eSourceSet)
+        PivotSetToKVTransform(set);
+    ResetTakeCaches();
 }
 
 } // namespace ozaplugins_200602

@@ -218,12 +218,12 @@ TEST_F(MatrixConverter, ScalingsOfZeroKeepTheRotation) {
     AddKeys(GetCurve("S/X"), {{0, 0, kCurveLinear}});
     AddKeys(GetCurve("S/Y"),
             {{0, 1, kCurveConstant, kConstantStandard}, {0.5, 0, kCurveConstant, kConstantStandard}});
-    mFilter.SetSourceMatrix(Converter::eRotationPivot, Translation(5, 0, 0));
+    mFilter.SetSourceMatrix(Converter::ePreRotation, TurnedAboutZ(10));
     EXPECT_TRUE(mFilter.Apply(mNode, true));
-    ExpectValues("R", {0, 0, 14}, kFrame * 14);
+    ExpectValues("R", {0, 0, 24}, kFrame * 14);
     ExpectValues("S", {0, 1, 1}, kFrame * 14 + KTime(1));
     // From here on, two axes are lost.
-    ExpectValues("R", {0, 0, 14}, kFrame * 20);
+    ExpectValues("R", {0, 0, 24}, kFrame * 20);
     ExpectValues("S", {0, 0, 1}, kFrame * 20);
 }
 

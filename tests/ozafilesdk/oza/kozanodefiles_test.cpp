@@ -8,6 +8,8 @@
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
+#include <functional>
+
 namespace ozaplugins_200602 {
 
 using Exporter = KOzaExporter;
@@ -150,6 +152,77 @@ TEST_P(NodeFiles, HoldWhatPivotsDo) {
                 EXPECT_NEAR(matrix[i], static_cast<const double*>(expected)[i], 1e-5) << save;
         }
     }
+}
+
+/// Limits cut what stands in the curves, and must not cut once more what pivots make of it.
+TEST_P(NodeFiles, HoldWhatPivotsDoToLimitedNodes) {
+    constexpr auto set = KOzaNode::eSourceSet;
+    const auto limitX = [](KOzaLimits limits, double min, double max) {
+        limits.SetLimitMinActive(true, false, false);
+        limits.SetLimitMin({min, 0, 0, 0});
+        limits.SetLimitMaxActive(true, false, false);
+        limits.SetLimitMax({max, 0, 0, 0});
+    };
+    const struct {
+        const char* Name;
+        KOzaVector4 R;
+        std::function<void(KOzaNode&, const KOzaNodeLimits&)> SetUp;
+    } cases[] = {
+        {"Bent",
+         {70, 20, 0, 0},
+         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
+             node.SetPreRotation(set, {0, 30, 90, 0});
+             node.SetRotationPivot(set, {0, 3, 0, 0});
+             limitX(limits.mRotationLimits, -45, 45);
+         }},
+        {"Turned",
+         {0, 120, 0, 0},
+         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
+             node.SetRotationPivot(set, {0, 3, 0, 0});
+             limitX(limits.mRotationLimits, -45, 45);
+         }},
+        {"Ordered",
+         {80, 50, 30, 0},
+         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
+             node.SetRotationOrder(set, eEulerZYX);
+             limitX(limits.mRotationLimits, 0, 60);
+         }},
+        {"Inactive",
+         {10, 20, 30, 0},
+         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
+             node.SetPreRotation(set, {0, 30, 90, 0});
+             limitX(limits.mRotationLimits, 15, 45);
+             node.GetLimits().SetRotationLimitActive(false);
+         }},
+        {"Slider",
+         {0, 0, 90, 0},
+         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
+             node.SetRotationOffset(set, {5, 0, 0, 0});
+             node.SetScalingPivot(set, {0, 3, 0, 0});
+             node.SetDefaultS({1, 2, 1, 0});
+             limitX(limits.mTranslationLimits, -1, 1);
+         }},
+    };
+    std::vector<KOzaXMatrix> expected;
+    for (const auto& row : cases) {
+        KOzaNode* node = AddNode(row.Name);
+        node->SetRotationActive(true);
+        node->SetDefaultT({7, 0, 0, 0});
+        node->SetDefaultR(row.R);
+        row.SetUp(*node, node->GetLimits());
+        expected.push_back(node->GetGlobalFromDefaultTake());
+    }
+
+    KOzaScene& loaded = Reload();
+    for (KOzaScene* scene : {mScene, &loaded}) {
+        for (std::size_t i = 0; i < std::size(cases); ++i) {
+            const double* matrix = Find(*scene, cases[i].Name).GetGlobalFromDefaultTake();
+            for (int j = 0; j < 16; ++j)
+                EXPECT_NEAR(matrix[j], static_cast<const double*>(expected[i])[j], 1e-5)
+                    << cases[i].Name << (scene == mScene ? " saved" : " loaded");
+        }
+    }
+    EXPECT_TRUE(Find(loaded, "Turned").GetLimits().mRotationLimits.GetLimitSomethingActive());
 }
 
 /// Each axis has a minimum and a maximum of its own, or none. They count whether or not their kind is active.
