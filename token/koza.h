@@ -202,9 +202,6 @@ public:
     // Binary files hold every value. ASCII files have no form for a double quote: an apostrophe stands for
     // one in a text, and as a character value it is refused. They hold no raw values.
 
-    /// A text as ASCII files hold it.
-    static KString ReplaceQuotes(KString text);
-
     void FieldWriteBegin(const char* name);
     void FieldWriteEnd();
     void FieldWriteCH(char value);

@@ -47,7 +47,13 @@ KString ToText(std::int32_t value) { return KNumberText::Integer(value).ToChars(
 KString ToText(std::int64_t value) { return KNumberText::Integer(value).ToChars(); }
 KString ToText(double value) { return KNumberText::General(value, 15).ToChars(); }
 
-KString ToQuoted(const char* text) { return "\"" + KOza::ReplaceQuotes(text) + "\""; }
+/// There is no form for a quote in a text: an apostrophe stands for it.
+KString ToQuoted(const char* text) {
+    KString quoted = KString("\"") + text + "\"";
+    for (char* quote = quoted.Buffer() + 1; (quote = std::strchr(quote, '"')) && quote[1]; ++quote)
+        *quote = '\'';
+    return quoted;
+}
 
 /// Without the zeros behind the last decimal.
 KString ToText(float value) {
@@ -63,11 +69,6 @@ KString ToText(float value) {
 }
 
 } // namespace
-
-KString KOza::ReplaceQuotes(KString text) {
-    std::replace(text.Buffer(), text.Buffer() + text.GetLen(), '"', '\'');
-    return text;
-}
 
 bool KOza::RefuseWriting() {
     if (IsOpened())

@@ -2,11 +2,9 @@
 #include "kobject/kpropertylist.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/nodes/kozaentity.h"
-#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
-#include <string_view>
 
 namespace ozaplugins_200602 {
 
@@ -29,22 +27,14 @@ constexpr struct {
 /// Marks the properties that were made for a source, which no other source finds by its name.
 constexpr std::uint32_t kMadeForSource = 1;
 
-/// The same for the names that a source has in ASCII and in binary files.
 KString GetValueName(const KString& sourceName, int value) {
-    return KOza::ReplaceQuotes(sourceName) + kSourceValues[value].Suffix;
+    return KPropertyInfo::GetFilteredName(sourceName + kSourceValues[value].Suffix);
 }
 
 /// Names that are taken get a number behind them.
 constexpr int kNoNumber = -1;
 KString AddNumber(const KString& name, int number) {
     return number == kNoNumber ? name : name + " " + number;
-}
-
-bool IsNumberedName(const char* numbered, const KString& name) {
-    const std::string_view text(numbered);
-    const std::string_view number = text.starts_with(name.ToChars()) ? text.substr(name.GetLen()) : "";
-    return number.size() > 1 && number[0] == ' ' &&
-           number.find_first_not_of("0123456789", 1) == std::string_view::npos;
 }
 
 /// The number with which a name is free. Those up to the last one that was needed are not tried again:
@@ -123,17 +113,9 @@ KOzaConstraint::Source& KOzaConstraint::RememberSource(KOzaPropertyHandler& hand
 
 /// What a file had for a source goes by the source's first name.
 KProperty* KOzaConstraint::FindStoredProperty(const KOzaObject& source, ESourceValue value) {
-    KString sourceName = source.GetInitialName();
-    sourceName.FindAndReplace(source.GetNameSpacePrefix(), "");
-    const KString name = GetValueName(sourceName, value);
-    KProperty* property = FindProperty(name);
-
-    // Beside the value of "Arm", that of "arm" has a number behind its name.
-    for (int i = 0; !property && i < GetPropertyHandler()->GetPropertyCount(); ++i) {
-        KProperty* numbered = GetPropertyHandler()->GetProperty(i);
-        if (IsNumberedName(numbered->GetPropertyName(), name))
-            property = numbered;
-    }
+    KString name = source.GetInitialName();
+    name.FindAndReplace(source.GetNameSpacePrefix(), "");
+    KProperty* property = FindProperty(GetValueName(name, value));
     return property && property->GetTag() != kMadeForSource ? property : nullptr;
 }
 

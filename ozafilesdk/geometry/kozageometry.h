@@ -110,13 +110,11 @@ private:
         K_SDK_ALLOCATED
         KString Original;
         KString Converted;
-        /// Both are empty for a shape without channel.
-        KString OriginalChannel;
+        /// Empty for a shape without channel.
         KString Channel;
     };
 
-    KString GetPropertyName(const char* shapeName) const;
-    KProperty* FindProperty(const char* shapeName) const;
+    KProperty* FindProperty(const char* name) const;
     KFCurveNode* FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const;
     bool MoveShapeChannel(KOzaTakeNode& takeNode, int index);
     void ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end);

@@ -3,11 +3,9 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
-#include "token/koza.h"
 
 #include <cstdio>
 #include <cstring>
-#include <string_view>
 
 namespace ozaplugins_200602 {
 
@@ -73,11 +71,7 @@ const char* KOzaGeometry::GetShapeName(int index) {
 }
 
 int KOzaGeometry::AddShape(KOzaShape* shape, const char* name) {
-    // ASCII files hold an apostrophe for a double quote.
-    const auto isSame = [](char a, char b) { return (a == '"' ? '\'' : a) == (b == '"' ? '\'' : b); };
-    const auto isCalledThat = [&](const KString* other) {
-        return std::ranges::equal(std::string_view(*other), std::string_view(name), isSame);
-    };
+    const auto isCalledThat = [name](const KString* other) { return *other == name; };
     const int error = !shape                                                              ? eIsNull
                       : mShapes.Find(shape) >= 0                                          ? eShapeAlreadyAdded
                       : !name || !*name                                                   ? eShapeNameInvalid
@@ -130,17 +124,8 @@ void KOzaGeometry::CopyShapes(const KOzaGeometry* source) {
 
 // Channels.
 
-/// What the property of a shape is called: as the shape, but not as what the node has itself.
-KString KOzaGeometry::GetPropertyName(const char* shapeName) const {
-    KString name = KOza::ReplaceQuotes(shapeName);
-    const KProperty* property = GetNode()->GetPropertyHandler()->FindPropertyByName(name);
-    const bool isNodesOwn = property && !property->IsUserProperty() && !IsOfShapeType(*property);
-    return isNodesOwn ? CreateShapeChannelName(name) : name;
-}
-
-KProperty* KOzaGeometry::FindProperty(const char* shapeName) const {
-    return GetNode() ? GetNode()->GetPropertyHandler()->FindPropertyByName(GetPropertyName(shapeName))
-                     : nullptr;
+KProperty* KOzaGeometry::FindProperty(const char* name) const {
+    return GetNode() ? GetNode()->GetPropertyHandler()->FindPropertyByName(name) : nullptr;
 }
 
 void KOzaGeometry::CreateShapeChannelProperties(const KString& name) {
@@ -148,19 +133,21 @@ void KOzaGeometry::CreateShapeChannelProperties(const KString& name) {
         return;
     KDataType* type = KDataTypeShape::DataType;
     KProperty* property = GetNode()->GetPropertyHandler()->CreatePropertyFromType(
-        GetPropertyName(name), DataTypeToPropertyType(type), type, true);
+        name, DataTypeToPropertyType(type), type, true);
     if (!property)
         return;
     property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
     property->SetDouble(0.0);
 }
 
-/// A shape's own property leads to its channel. When the user had a property of that name before, the channel
-/// only goes by the name.
+/// A shape's own property leads to its channel. A name that the node had before may stand for something that
+/// the node animates itself, which is left alone; else the channel only goes by the name.
 KFCurveNode* KOzaGeometry::FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const {
     const KProperty* property = FindProperty(name);
     if (property && IsOfShapeType(*property))
         return GetNode()->FindPropertyChannel(*property, takeNode);
+    if (property && property->IsAnimatable() && !property->IsUserProperty())
+        return nullptr;
     const KFCurveNode* root = takeNode.GetKFCurveNode();
     return root->Get(root->Find(name));
 }
@@ -309,20 +296,17 @@ void KOzaGeometry::ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end)
         if (!mTemporaryNames.ValidateIndex(i)) {
             const bool isMesh = GetAttributeType() == eMesh;
             // A shape called "Transform", say, has no channel; the one of that name is the node's.
-            KString originalChannel, channel;
-            if (const KFCurveNode* found = FindShapeChannel(*takeNode, name)) {
-                originalChannel = found->GetName();
-                channel =
-                    isMesh ? CreateShapeChannelName(KOza::ReplaceQuotes(name)) : CreateShapeChannelName(i);
-            }
-            entry = mTemporaryNames.Add(
-                new TemporaryNames{name, isMesh ? name : GetNumberedName(i), originalChannel, channel});
+            KString channel;
+            if (FindShapeChannel(*takeNode, name))
+                channel = isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(i);
+            entry =
+                mTemporaryNames.Add(new TemporaryNames{name, isMesh ? name : GetNumberedName(i), channel});
         }
         const TemporaryNames& names = *mTemporaryNames[entry];
         name = names.Converted;
         if (names.Channel.IsEmpty())
             continue;
-        channels.Add(names.OriginalChannel);
+        channels.Add(names.Original);
         newChannels.Add(names.Channel);
     }
     if (takeNode)
@@ -348,7 +332,7 @@ void KOzaGeometry::RevertShapeNames(KOzaTakeNode* takeNode, int first, int end) 
         if (names.Channel.IsEmpty())
             continue;
         channels.Add(names.Channel);
-        newChannels.Add(names.OriginalChannel);
+        newChannels.Add(names.Original);
     }
     if (takeNode)
         RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);

@@ -3,7 +3,6 @@
 #include "kbaselib/knumbertext.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
-#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
@@ -101,12 +100,12 @@ int FindExactClash(const KString& text) {
     return start;
 }
 
-/// The name with the next number that makes a new one; the pair counts them.
+/// The name of a pair with the next number that makes a new name.
 template <typename IsTaken>
-KString GetFreeName(const KString& stem, KCharPtrSet::Pair& pair, const char* suffix, IsTaken isTaken) {
+KString GetFreeName(KCharPtrSet::Pair& pair, const char* suffix, IsTaken isTaken) {
     KString name;
     do
-        name = stem + suffix + KNumberText::Integer(++pair.Value).ToChars();
+        name = KString(pair.Key) + suffix + KNumberText::Integer(++pair.Value).ToChars();
     while (isTaken(name));
     return name;
 }
@@ -186,9 +185,7 @@ void KOzaRenamingStrategy::SetClashSoverType(EClashType type) {
     mClashType = type;
 }
 
-void KOzaRenamingStrategy::TakeName(const char* name) { mNames.Add(KOza::ReplaceQuotes(name), 0); }
-
-void KOzaRenamingStrategy::ReserveName(const char* name) { mReservedNames.Add(KOza::ReplaceQuotes(name), 0); }
+void KOzaRenamingStrategy::TakeName(const char* name) { mNames.Add(name, 0); }
 
 bool KOzaRenamingStrategy::Rename(KName& name) {
     return mMode == eToOza ? RenameToOZA(name) : RenameFromOZA(name);
@@ -199,36 +196,30 @@ bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
     bool isRenamed = false;
 
     mNames.SetCaseSensitive(true);
-    KCharPtrSet::Pair* earlier = mNames.FindEqual(KOza::ReplaceQuotes(text));
+    KCharPtrSet::Pair* earlier = mNames.FindEqual(text);
 
     // A name that differs from an earlier one in case only becomes that one and a suffix.
     if (!earlier && !mCaseSensitive && mClashType != eExactClashes) {
         mNames.SetCaseSensitive(false);
-        if (const KCharPtrSet::Pair* similar = mNames.FindEqual(KOza::ReplaceQuotes(text))) {
-            KString name = similar->Key;
-            for (int i = 0; i < name.GetLen(); ++i) {
-                if (text[i] == '"')
-                    name[i] = '"';
-            }
-            text = name + DescribeCase(name, text, GetSymbol());
+        if (const KCharPtrSet::Pair* similar = mNames.FindEqual(text)) {
+            text = KString(similar->Key) + DescribeCase(similar->Key, text, GetSymbol());
             isRenamed = true;
             mNames.SetCaseSensitive(true);
-            earlier = mNames.FindEqual(KOza::ReplaceQuotes(text));
+            earlier = mNames.FindEqual(text);
         }
     }
 
     if (earlier && mClashType != eCaseClashes) {
         mNames.SetCaseSensitive(mCaseSensitive);
         mReservedNames.SetCaseSensitive(mCaseSensitive);
-        text = GetFreeName(text, *earlier, kExactClash, [this](const char* newName) {
-            const KString name = KOza::ReplaceQuotes(newName);
-            return mNames.FindEqual(name) || mReservedNames.FindEqual(name);
+        text = GetFreeName(*earlier, kExactClash, [this](const char* newName) {
+            return mNames.FindEqual(newName) || mReservedNames.FindEqual(newName);
         });
         isRenamed = true;
         earlier = nullptr;
     }
     if (!earlier)
-        mNames.Add(KOza::ReplaceQuotes(text), 0);
+        mNames.Add(text, 0);
 
     const int nameSpaceEnd = text.ReverseFind(GetSymbol());
     if (nameSpaceEnd >= 0)
@@ -319,7 +310,7 @@ void KOzaRenamingStrategy::RenameUnparentNameSpace(KOzaNode* node, bool clearNam
                 continue;
             KCharPtrSet::Pair* earlier = mNameSpaces.FindEqual(*part);
             const auto isTaken = [this](const char* name) { return mNameSpaces.FindEqual(name) != nullptr; };
-            const KString newPart = earlier ? GetFreeName(*part, *earlier, kNameSpaceClash, isTaken) : *part;
+            const KString newPart = earlier ? GetFreeName(*earlier, kNameSpaceClash, isTaken) : *part;
             mNameSpaces.Add(newPart, 0);
             above.Add(&current, *part, newPart);
             above.Add(&current, newPart, newPart);

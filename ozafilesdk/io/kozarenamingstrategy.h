@@ -37,7 +37,7 @@ public:
     /// Keeps a name from being given or left to anything.
     void TakeName(const char* name);
     /// Keeps a name from being made for anything else than what bears it already.
-    void ReserveName(const char* name);
+    void ReserveName(const char* name) { mReservedNames.Add(name, 0); }
 
     /// Gives a name record its new name and the namespace that this tells; true when a suffix came or went.
     bool Rename(KName& name) override;

@@ -202,7 +202,7 @@ TEST_F(GeometryTest, ShapesLeaveTheNodesOwnCurvesAlone) {
         mMesh.SetDefaultShape(mMesh.GetShapeCount() - 1, 100);
     }
     EXPECT_EQ(mMesh.GetDefaultShape(0), 100);
-    EXPECT_EQ(mMesh.GetDefaultShape(4), 100);
+    EXPECT_EQ(mMesh.GetDefaultShape(4), 0);
     EXPECT_EQ(getOwnCurves(), curves);
     mMesh.ClearShape();
     EXPECT_EQ(getOwnCurves(), curves);

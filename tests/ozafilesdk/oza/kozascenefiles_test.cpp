@@ -1,5 +1,4 @@
 #include "ozafilesdk/constraints/kozacharacter.h"
-#include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
@@ -28,44 +27,6 @@ TEST_P(SceneFiles, HoldEverything) {
     KOzaScene* loaded = mManager->CreateKOzaScene();
     ASSERT_TRUE(Load(*loaded));
     EXPECT_EQ(DescribeScene(*loaded, isBefore), expected);
-}
-
-/// Text files hold an apostrophe for a double quote, channels disregard case, and a node has a "Show" itself.
-TEST_P(SceneFiles, HoldWhatNamesMakeHardToTellApart) {
-    KOzaScene* scene = mManager->CreateKOzaScene();
-    KOzaNode* root = scene->GetRootNode();
-    const char* const names[] = {"Arm", "arm", "A\"b\"", "A'b'", "a'b\""};
-    KOzaConstraint* constraint = mManager->CreateKOzaConstraint("Hold", eConstraintParent);
-    constraint->SetConstrainedObject(CreateNode("Ball", root));
-    for (int i = 0; i < 5; ++i) {
-        KOzaNode* node = CreateNode(names[i], root);
-        CreateNode(std::to_string(i).c_str(), node);
-        constraint->AddConstraintSource(node, i + 10.0);
-    }
-    scene->AddConstraint(constraint);
-
-    const char* const shapes[] = {"Smile", "\"Oh\"", "Show", "Visibility"};
-    KOzaMesh* mesh = mManager->CreateKOzaMesh();
-    mesh->InitControlPoints(1);
-    CreateNode("Face", root)->SetNodeAttribute(mesh);
-    for (int i = 0; i < 4; ++i) {
-        mesh->AddShape(mManager->CreateKOzaShape(), shapes[i]);
-        mesh->SetDefaultShape(i, i + 20);
-    }
-    EXPECT_EQ(mesh->AddShape(mManager->CreateKOzaShape(), "'Oh'"), -1);
-
-    KOzaScene& loaded = Reload(*scene, GetParam().Format);
-    for (int i = 0; i < 5; ++i) {
-        KOzaNode* node = loaded.GetRootNode()->FindChild(std::to_string(i).c_str());
-        ASSERT_TRUE(node);
-        EXPECT_EQ(node->GetParent()->GetParent(), loaded.GetRootNode());
-        EXPECT_EQ(node->GetParent()->GetChildCount(false), 1) << names[i];
-        if (!GetParam().IsBeforeVersion6)
-            EXPECT_EQ(loaded.GetConstraint(0)->GetSourceWeight(node->GetParent()), i + 10) << names[i];
-    }
-    KOzaMesh* face = loaded.GetRootNode()->FindChild("Face")->GetMesh();
-    for (int i = 0; i < 4; ++i)
-        EXPECT_EQ(face->GetDefaultShape(i), i + 20) << shapes[i];
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, SceneFiles,
