@@ -202,6 +202,10 @@ public:
     // Binary files hold every value. ASCII files have no form for a double quote: an apostrophe stands for
     // one in a text, and as a character value it is refused. They hold no raw values.
 
+    /// A text as an ASCII file gives it back. Names that differ in quotes only are one name there.
+    static KString GetASCIIText(const KString& text);
+    static constexpr char GetASCIICharacter(char c) { return c == '"' ? '\'' : c; }
+
     void FieldWriteBegin(const char* name);
     void FieldWriteEnd();
     void FieldWriteCH(char value);

@@ -47,13 +47,7 @@ KString ToText(std::int32_t value) { return KNumberText::Integer(value).ToChars(
 KString ToText(std::int64_t value) { return KNumberText::Integer(value).ToChars(); }
 KString ToText(double value) { return KNumberText::General(value, 15).ToChars(); }
 
-/// There is no form for a quote in a text: an apostrophe stands for it.
-KString ToQuoted(const char* text) {
-    KString quoted = KString("\"") + text + "\"";
-    for (char* quote = quoted.Buffer() + 1; (quote = std::strchr(quote, '"')) && quote[1]; ++quote)
-        *quote = '\'';
-    return quoted;
-}
+KString ToQuoted(const char* text) { return "\"" + KOza::GetASCIIText(text) + "\""; }
 
 /// Without the zeros behind the last decimal.
 KString ToText(float value) {
@@ -245,6 +239,12 @@ void KOza::FieldWriteIn(const char* name, const int* values, unsigned int count)
 void KOza::FieldWriteDn(const char* name, const double* values, unsigned int count) {
     const WriteField field(*this, name);
     FieldWriteDn(values, count);
+}
+
+KString KOza::GetASCIIText(const KString& text) {
+    KString result = text;
+    std::transform(text.ToChars(), text.ToChars() + text.GetLen(), result.Buffer(), GetASCIICharacter);
+    return result;
 }
 
 // Values. Whether they reached the file is asked once a field: the layers keep an error until it is cleared.

@@ -2,6 +2,7 @@
 #include "kobject/kpropertylist.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/nodes/kozaentity.h"
+#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
@@ -27,8 +28,9 @@ constexpr struct {
 /// Marks the properties that were made for a source, which no other source finds by its name.
 constexpr std::uint32_t kMadeForSource = 1;
 
+/// The name is the same in all files, which may have apostrophes for quotes.
 KString GetValueName(const KString& sourceName, int value) {
-    return KPropertyInfo::GetFilteredName(sourceName + kSourceValues[value].Suffix);
+    return KOza::GetASCIIText(sourceName + kSourceValues[value].Suffix);
 }
 
 /// Names that are taken get a number behind them.
@@ -111,12 +113,18 @@ KOzaConstraint::Source& KOzaConstraint::RememberSource(KOzaPropertyHandler& hand
     return source;
 }
 
-/// What a file had for a source goes by the source's first name.
+/// What a file had for a source goes by the source's first name. Other writers leave its quotes out.
 KProperty* KOzaConstraint::FindStoredProperty(const KOzaObject& source, ESourceValue value) {
     KString name = source.GetInitialName();
     name.FindAndReplace(source.GetNameSpacePrefix(), "");
-    KProperty* property = FindProperty(GetValueName(name, value));
-    return property && property->GetTag() != kMadeForSource ? property : nullptr;
+    for (const KString& stored :
+         {GetValueName(name, value), GetPropertyNameWithCase(GetValueName(name, value)),
+          GetValueName(KPropertyInfo::GetFilteredName(name), value)}) {
+        KProperty* property = FindProperty(stored);
+        if (property && property->GetTag() != kMadeForSource)
+            return property;
+    }
+    return nullptr;
 }
 
 KProperty* KOzaConstraint::FindSourceProperty(KOzaObject* source, ESourceValue value) {
@@ -258,9 +266,11 @@ std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
     KPropertyObjectList* list = GetSourceList();
     for (int i = 0; i < list->GetCount(); ++i) {
         KOzaObject* object = GetKOzaObjectOf(list->GetAt(i));
-        for (int value = 0; object && value < GetSourceValueCount(); ++value)
+        for (int value = 0; object && value < GetSourceValueCount(); ++value) {
+            const KString name = GetValueName(object->GetNameWithoutNameSpacePrefix(), value);
             add(FindSourceProperty(object, ESourceValue(value)),
-                GetValueName(object->GetNameWithoutNameSpacePrefix(), value));
+                taken.Get(name) ? GetPropertyNameWithCase(name) : name);
+        }
     }
 
     // What former sources left, also in a file, would be read as the value of a source that is called so now.

@@ -105,16 +105,18 @@ protected:
     void ObjectDestroyed(KOzaManaged& object) override;
 
 private:
-    /// A shape's name during a conversion.
+    /// The names of a shape and of its channel during a conversion.
     struct TemporaryNames {
         K_SDK_ALLOCATED
         KString Original;
         KString Converted;
         /// Empty for a shape without channel.
         KString Channel;
+        KString ConvertedChannel;
     };
 
-    KProperty* FindProperty(const char* name) const;
+    KProperty* FindProperty(const char* shapeName) const;
+    bool HasEarlierShapeInOtherCase(const KString& name) const;
     KFCurveNode* FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const;
     bool MoveShapeChannel(KOzaTakeNode& takeNode, int index);
     void ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end);

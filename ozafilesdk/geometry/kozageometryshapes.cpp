@@ -3,6 +3,7 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "token/koza.h"
 
 #include <cstdio>
 #include <cstring>
@@ -25,6 +26,18 @@ constexpr const char* kChannelSuffix = " (Shape)";
 
 bool IsOfShapeType(const KProperty& property) {
     return property.GetPropertyInfo()->DataType == KDataTypeShape::DataType;
+}
+
+/// Some files have apostrophes for quotes.
+bool IsSameInFiles(const char* name, const char* other, bool caseSensitive) {
+    const auto getStored = [caseSensitive](char c) {
+        return caseSensitive ? KOza::GetASCIICharacter(c) : kToLower(KOza::GetASCIICharacter(c));
+    };
+    while (*name && getStored(*name) == getStored(*other)) {
+        ++name;
+        ++other;
+    }
+    return getStored(*name) == getStored(*other);
 }
 
 KString GetNumberedName(int index) {
@@ -71,7 +84,7 @@ const char* KOzaGeometry::GetShapeName(int index) {
 }
 
 int KOzaGeometry::AddShape(KOzaShape* shape, const char* name) {
-    const auto isCalledThat = [name](const KString* other) { return *other == name; };
+    const auto isCalledThat = [name](const KString* other) { return IsSameInFiles(*other, name, true); };
     const int error = !shape                                                              ? eIsNull
                       : mShapes.Find(shape) >= 0                                          ? eShapeAlreadyAdded
                       : !name || !*name                                                   ? eShapeNameInvalid
@@ -124,20 +137,46 @@ void KOzaGeometry::CopyShapes(const KOzaGeometry* source) {
 
 // Channels.
 
-KProperty* KOzaGeometry::FindProperty(const char* name) const {
-    return GetNode() ? GetNode()->GetPropertyHandler()->FindPropertyByName(name) : nullptr;
+/// The property of a shape, which has the name of the shape or, where that is taken, another one. Before
+/// there is one, whatever else of the node has the name.
+KProperty* KOzaGeometry::FindProperty(const char* shapeName) const {
+    if (!GetNode())
+        return nullptr;
+    KOzaPropertyHandler& handler = *GetNode()->GetPropertyHandler();
+    const KString name = KOza::GetASCIIText(shapeName);
+    KProperty* property = handler.FindPropertyByName(GetPropertyNameWithCase(name));
+    return property && IsOfShapeType(*property) ? property : handler.FindPropertyByName(name);
 }
 
 void KOzaGeometry::CreateShapeChannelProperties(const KString& name) {
-    if (!GetNode() || name.IsEmpty() || FindProperty(name))
+    const KProperty* existing = FindProperty(name);
+    if (!GetNode() || name.IsEmpty() ||
+        (existing && (IsOfShapeType(*existing) || existing->IsUserProperty())))
         return;
+    const bool isChannelTaken = existing ? existing->IsAnimatable() : HasEarlierShapeInOtherCase(name);
+    KString propertyName = KOza::GetASCIIText(name);
+    if (existing || isChannelTaken)
+        propertyName = GetPropertyNameWithCase(propertyName);
     KDataType* type = KDataTypeShape::DataType;
     KProperty* property = GetNode()->GetPropertyHandler()->CreatePropertyFromType(
-        name, DataTypeToPropertyType(type), type, true);
+        propertyName, DataTypeToPropertyType(type), type, true);
     if (!property)
         return;
+    // Wherever it can, the channel has the name of the shape.
+    if (!isChannelTaken && propertyName != name)
+        property->SetPropertyLabel(name);
     property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
     property->SetDouble(0.0);
+}
+
+bool KOzaGeometry::HasEarlierShapeInOtherCase(const KString& name) const {
+    for (const KString* other : mShapeNames) {
+        if (*other == name)
+            break;
+        if (IsSameInFiles(*other, name, false))
+            return true;
+    }
+    return false;
 }
 
 /// A shape's own property leads to its channel. A name that the node had before may stand for something that
@@ -297,17 +336,20 @@ void KOzaGeometry::ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end)
             const bool isMesh = GetAttributeType() == eMesh;
             // A shape called "Transform", say, has no channel; the one of that name is the node's.
             KString channel;
-            if (FindShapeChannel(*takeNode, name))
-                channel = isMesh ? CreateShapeChannelName(name) : CreateShapeChannelName(i);
-            entry =
-                mTemporaryNames.Add(new TemporaryNames{name, isMesh ? name : GetNumberedName(i), channel});
+            KString newChannel;
+            if (const KFCurveNode* found = FindShapeChannel(*takeNode, name)) {
+                channel = found->GetName();
+                newChannel = isMesh ? CreateShapeChannelName(channel) : CreateShapeChannelName(i);
+            }
+            entry = mTemporaryNames.Add(
+                new TemporaryNames{name, isMesh ? name : GetNumberedName(i), channel, newChannel});
         }
         const TemporaryNames& names = *mTemporaryNames[entry];
         name = names.Converted;
         if (names.Channel.IsEmpty())
             continue;
-        channels.Add(names.Original);
-        newChannels.Add(names.Channel);
+        channels.Add(names.Channel);
+        newChannels.Add(names.ConvertedChannel);
     }
     if (takeNode)
         RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);
@@ -331,8 +373,8 @@ void KOzaGeometry::RevertShapeNames(KOzaTakeNode* takeNode, int first, int end) 
         *mShapeNames[i] = names.Original;
         if (names.Channel.IsEmpty())
             continue;
-        channels.Add(names.Channel);
-        newChannels.Add(names.Original);
+        channels.Add(names.ConvertedChannel);
+        newChannels.Add(names.Channel);
     }
     if (takeNode)
         RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);

@@ -3,6 +3,7 @@
 #include "kbaselib/knumbertext.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
@@ -185,14 +186,18 @@ void KOzaRenamingStrategy::SetClashSoverType(EClashType type) {
     mClashType = type;
 }
 
-void KOzaRenamingStrategy::TakeName(const char* name) { mNames.Add(name, 0); }
+void KOzaRenamingStrategy::TakeName(const KString& name) { mNames.Add(KOza::GetASCIIText(name), 0); }
+void KOzaRenamingStrategy::ReserveName(const KString& name) {
+    mReservedNames.Add(KOza::GetASCIIText(name), 0);
+}
 
 bool KOzaRenamingStrategy::Rename(KName& name) {
     return mMode == eToOza ? RenameToOZA(name) : RenameFromOZA(name);
 }
 
 bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
-    KString text = ReplaceSymbol(name.GetCurrentName());
+    const KString formerText = ReplaceSymbol(name.GetCurrentName());
+    KString text = KOza::GetASCIIText(formerText);
     bool isRenamed = false;
 
     mNames.SetCaseSensitive(true);
@@ -220,6 +225,10 @@ bool KOzaRenamingStrategy::RenameToOZA(KName& name) {
     }
     if (!earlier)
         mNames.Add(text, 0);
+
+    // What came was put behind the name, which keeps its quotes.
+    for (int i = formerText.Find('"'); i >= 0; i = formerText.Find('"', i + 1))
+        text[i] = '"';
 
     const int nameSpaceEnd = text.ReverseFind(GetSymbol());
     if (nameSpaceEnd >= 0)

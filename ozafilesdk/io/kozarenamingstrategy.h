@@ -13,6 +13,8 @@ class KOzaNode;
 /// become "Arm", "Arm_ncl2_ul1" and "Arm_ncl1_1". Back from the file, suffixes go, and what other programs
 /// may refuse in a name becomes '_'.
 ///
+/// Names that differ in double quotes and apostrophes only count as equal: some files hold no quotes.
+///
 /// Names come without the prefix of their kind ("Model::"). They may begin with namespaces, the outermost
 /// first: "Crowd:Rig:Arm".
 class KOzaRenamingStrategy : public KRenamingStrategy {
@@ -35,9 +37,9 @@ public:
     void SetClashSoverType(EClashType type);
 
     /// Keeps a name from being given or left to anything.
-    void TakeName(const char* name);
+    void TakeName(const KString& name);
     /// Keeps a name from being made for anything else than what bears it already.
-    void ReserveName(const char* name) { mReservedNames.Add(name, 0); }
+    void ReserveName(const KString& name);
 
     /// Gives a name record its new name and the namespace that this tells; true when a suffix came or went.
     bool Rename(KName& name) override;
@@ -84,7 +86,8 @@ private:
     KString mOutSymbol{":"};
     KString mNameSpace;
 
-    // The names and the namespaces given so far, with the highest number that was put behind each.
+    // The names and the namespaces given so far, with the highest number that was put behind each. Names have
+    // apostrophes for quotes.
     KCharPtrSet mNames;
     KCharPtrSet mNameSpaces;
     KCharPtrSet mReservedNames;

@@ -6,6 +6,7 @@
 #include "ozafilesdk/io/kozarenamingstrategy.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
@@ -237,6 +238,10 @@ void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
         for (int i = 0; i < mScene.GetControlSetPlugCount(); ++i)
             plugs.Add(mScene.GetControlSetPlug(i));
         RenameRepetitions(plugs, rules.Direction);
+        KArrayTemplate<KOzaVideo*> videos;
+        for (int i = 0; i < mScene.GetEntity()->GetVideoCount(); ++i)
+            videos.Add(mScene.GetEntity()->GetVideo(i));
+        RenameRepetitions(videos, rules.Direction);
     }
 
     if (rules.UnparentNameSpaces)

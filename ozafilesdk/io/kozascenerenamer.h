@@ -7,8 +7,8 @@ namespace ozaplugins_200602 {
 class KOzaScene;
 
 /// Renames everything in a scene for where it goes: nodes, materials, textures, constraints and poses. Poses,
-/// the default camera and the camera switcher, which know nodes by name, follow. Of generic nodes and
-/// control-set plugs, only those that share a name with another one get a new one, for files.
+/// the default camera and the camera switcher, which know nodes by name, follow. Of generic nodes,
+/// control-set plugs and clips, only those that share a name with another one get a new one, for files.
 ///
 ///     KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eFromOza);
 class KOzaSceneRenamer {

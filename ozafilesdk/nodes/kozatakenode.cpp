@@ -5,6 +5,7 @@
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
+#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
@@ -125,7 +126,7 @@ KFCurve* KOzaTakeNode::GetSourceCurve(const KOzaObject* source, const char* chan
     name += channel;
 
     // The name of an object is no path, though it may hold a slash.
-    const KFCurveNode* found = FindChannel(name);
+    const KFCurveNode* found = FindChannel(KOza::GetASCIIText(name));
     if (found && component)
         found = found->Get(found->Find(component));
     return Checked(found ? found->FCurveGet() : nullptr);

@@ -21,6 +21,14 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
+/// What channels are called. A shape's property that cannot have its name has it as label.
+KString GetChannelName(const KProperty& property) {
+    const char* label = property.GetPropertyInfo()->DataType == KDataTypeShape::DataType
+                            ? property.GetPropertyLabel()
+                            : nullptr;
+    return label ? KString(label) : GetEffectivePropertyName(property.GetPropertyName());
+}
+
 /// The property's value with that of its channel's curves. False when the two agree: a property may have more
 /// digits than a curve.
 bool ReadChannel(KProperty& property, const KFCurveNode* channel, double* values) {
@@ -86,6 +94,14 @@ KString GetEffectivePropertyName(const char* name) {
             return channel;
     }
     return std::strcmp(name, "Texture alpha") == 0 ? "Alpha" : name;
+}
+
+KString GetPropertyNameWithCase(const KString& name) {
+    KString digits('0', name.GetLen());
+    for (int i = 0; i < name.GetLen(); ++i)
+        if (kToLower(name[i]) != name[i])
+            digits[i] = '1';
+    return name + " " + digits;
 }
 
 // Life.
@@ -315,7 +331,7 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
     if (!property.IsAnimatable() || IsChannelReserved(name, property))
         return nullptr;
     const KFCurveNode* root = takeNode.GetKFCurveNode();
-    const KString channel = GetEffectivePropertyName(name);
+    const KString channel = GetChannelName(property);
 
     // A node keeps its transform one level further down.
     for (const auto& row : kTransformChannels) {
@@ -367,7 +383,7 @@ void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaT
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
         FindPropertyChannel(*property, *takeNode))
         return;
-    const KString name = GetEffectivePropertyName(property->GetPropertyName());
+    const KString name = GetChannelName(*property);
     KFCurveNode* channel = takeNode->FindChannel(name);
     if (channel && name != channel->GetName())
         return;
@@ -382,10 +398,9 @@ void KOzaTakeNodeContainer::CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode)
     KOzaPropertyHandler* handler = GetPropertyHandler();
     for (int i = 0; handler && i < handler->GetPropertyCount(); ++i) {
         KProperty* property = handler->GetProperty(i);
-        const char* name = property->GetPropertyName();
-        if (!property->IsAnimatable() || IsChannelReserved(name, *property))
+        if (!property->IsAnimatable() || IsChannelReserved(property->GetPropertyName(), *property))
             continue;
-        KFCurveNode* channel = KFCurveNodeCreate(GetEffectivePropertyName(name), nullptr, 0, 0);
+        KFCurveNode* channel = KFCurveNodeCreate(GetChannelName(*property), nullptr, 0, 0);
         emptyTakeNode->GetKFCurveNode()->Add(channel);
         FillChannel(*property, *channel, *emptyTakeNode);
     }

@@ -208,4 +208,9 @@ void UpdateDefaultValuesWithProperty(KFCurveNode* channel, KProperty* property);
 /// "Alpha" for "Texture alpha", else the name itself.
 KString GetEffectivePropertyName(const char* name);
 
+/// Another name for a property whose name belongs to another one, perhaps in another case: channels are found
+/// without regard to it. It ends with a digit for each character, 1 for capitals, so that all names get one
+/// of their own.
+KString GetPropertyNameWithCase(const KString& name);
+
 } // namespace ozaplugins_200602

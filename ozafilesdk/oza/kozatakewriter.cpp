@@ -1,3 +1,5 @@
+#include "kbaselib/kname.h"
+#include "kbaselib/ksdkvector.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/media/kozamaterial.h"
@@ -148,7 +150,21 @@ KString GetTakeFileName(const KString& takeName) {
 
 bool IsEmpty(const KTimeSpan& span) { return span.GetStart() == KTime(0) && span.GetStop() == KTime(0); }
 
-void WriteTake(KOzaWriteContext& context, const KString& name, int index) {
+/// What the file calls the takes. Where quotes become apostrophes, two may have one name: the later gets a
+/// number.
+KSdkVector<KString> GetStoredNames(const KOza& file, const KArrayTemplate<KString*>& takeNames) {
+    KSdkVector<KString> names;
+    KNumberRenamingStrategy strategy;
+    for (const KString* takeName : takeNames) {
+        KName name(file.IsBinary() ? *takeName : KOza::GetASCIIText(*takeName));
+        while (strategy.Rename(name)) {
+        }
+        names.push_back(name.GetCurrentName());
+    }
+    return names;
+}
+
+void WriteTake(KOzaWriteContext& context, const KString& name, const KString& storedName, int index) {
     KOzaScene& scene = context.Scene;
     if (!scene.GetTakeInfo(name)) {
         KOzaTakeInfo newInfo;
@@ -166,9 +182,9 @@ void WriteTake(KOzaWriteContext& context, const KString& name, int index) {
     TakeWriter writer(context, name, index);
     KOza& file = context.File;
     const KOza::WriteField field(file, "Take");
-    file.FieldWriteC(name);
+    file.FieldWriteC(storedName);
     const KOza::WriteBlock block(file);
-    file.FieldWriteC("FileName", GetTakeFileName(name));
+    file.FieldWriteC("FileName", GetTakeFileName(storedName));
 
     // The scene keeps the spans that were found.
     if (IsEmpty(info->mLocalTimeSpan) || IsEmpty(info->mReferenceTimeSpan)) {
@@ -201,13 +217,20 @@ void WriteAnimation(KOzaWriteContext& context) {
     context.WriteTitle("Takes and animation section", kTitleDashes);
     file.WriteComments("");
     const KOza::WriteBlock takes(file, "Takes");
-    file.FieldWriteC("Current", context.Scene.GetCurrentTakeName());
-
     KArrayTemplate<KString*> names;
     context.Scene.FillTakeNameArray(names);
+    const KSdkVector<KString> storedNames = GetStoredNames(file, names);
+    KString current = context.Scene.GetCurrentTakeName();
+    for (int i = 0; i < names.GetCount(); ++i) {
+        if (*names[i] == current) {
+            current = storedNames[i];
+            break;
+        }
+    }
+    file.FieldWriteC("Current", current);
     for (int i = 0; i < names.GetCount(); ++i)
         if (*names[i] != "Default")
-            WriteTake(context, *names[i], i);
+            WriteTake(context, *names[i], storedNames[i], i);
     DeleteAndClear(names);
 }
 

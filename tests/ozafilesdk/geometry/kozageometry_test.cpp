@@ -149,17 +149,19 @@ TEST_F(GeometryTest, PivotMovesPointsAndTurnsNormals) {
 
 TEST_F(GeometryTest, RefusesBadShapes) {
     KOzaShape* smile = AddShape("Smile");
+    AddShape("It\"s");
     KOzaShape* other = mManager->CreateKOzaShape();
     const struct {
         KOzaShape* Shape;
         const char* Name;
         int Error;
-    } rows[] = {{nullptr, "A", 1}, {smile, "A", 6}, {other, "", 7}, {other, nullptr, 7}, {other, "Smile", 8}};
+    } rows[] = {{nullptr, "A", 1},   {smile, "A", 6},     {other, "", 7},
+                {other, nullptr, 7}, {other, "Smile", 8}, {other, "It's", 8}};
     for (const auto& row : rows) {
         EXPECT_EQ(mMesh.AddShape(row.Shape, row.Name), -1);
         EXPECT_EQ(mMesh.GetLastErrorID(), row.Error);
     }
-    EXPECT_EQ(mMesh.AddShape(other, "smile"), 1);
+    EXPECT_EQ(mMesh.AddShape(other, "smile"), 2);
 }
 
 TEST_F(GeometryTest, ShapeValueIsBoundToItsProperty) {
@@ -197,12 +199,12 @@ TEST_F(GeometryTest, ShapesLeaveTheNodesOwnCurvesAlone) {
         return std::vector{take.GetTranslationX(), take.GetScaleX(), take.GetVisibility()};
     };
     const auto curves = getOwnCurves();
-    for (const char* name : {"S", "x", "Lcl Scaling", "Transform", "Visibility", "Show"}) {
+    for (const char* name : {"S", "x", "Lcl Scaling", "Visibility", "Show", "show", "a\"b", "Transform"}) {
         AddShape(name);
-        mMesh.SetDefaultShape(mMesh.GetShapeCount() - 1, 100);
+        mMesh.SetDefaultShape(mMesh.GetShapeCount() - 1, 10 * mMesh.GetShapeCount());
     }
-    EXPECT_EQ(mMesh.GetDefaultShape(0), 100);
-    EXPECT_EQ(mMesh.GetDefaultShape(4), 0);
+    for (int i = 0; i < 7; ++i)
+        EXPECT_EQ(mMesh.GetDefaultShape(i), 10 * (i + 1)) << mMesh.GetShapeName(i);
     EXPECT_EQ(getOwnCurves(), curves);
     mMesh.ClearShape();
     EXPECT_EQ(getOwnCurves(), curves);

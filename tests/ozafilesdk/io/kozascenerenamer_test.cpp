@@ -64,6 +64,10 @@ TEST(KOzaRenamingStrategyTest, GivesNoNameTwice) {
     KOzaRenamingStrategy strategy(KOzaRenamingStrategy::eToOza);
     EXPECT_THAT(RenameAll(strategy, {"A", "A_ncl1_1", "a_NCL1_2", "A", "A"}),
                 ElementsAre("A", "A_ncl1_1", "a_NCL1_2", "A_ncl1_3", "A_ncl1_4"));
+
+    // Some files have apostrophes for quotes.
+    EXPECT_THAT(RenameAll(strategy, {"It's", "It\"s", "it\"s"}),
+                ElementsAre("It's", "It\"s_ncl1_1", "It\"s_ncl2_ul1"));
 }
 
 TEST(KOzaRenamingStrategyTest, CleansNamesFromFiles) {

@@ -1,5 +1,9 @@
 #include "ozafilesdk/constraints/kozacharacter.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
@@ -27,6 +31,57 @@ TEST_P(SceneFiles, HoldEverything) {
     KOzaScene* loaded = mManager->CreateKOzaScene();
     ASSERT_TRUE(Load(*loaded));
     EXPECT_EQ(DescribeScene(*loaded, isBefore), expected);
+}
+
+/// Some files have apostrophes for quotes, channels are found without regard to case, and every node has a
+/// property "Show".
+TEST_P(SceneFiles, KeepSimilarNamesApart) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaNode* root = scene->GetRootNode();
+    KOzaConstraint* constraint = mManager->CreateKOzaConstraint("Follow", eConstraintPosition);
+    scene->AddConstraint(constraint);
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    mesh->InitControlPoints(1);
+    KOzaNode* face = CreateNode("Face", root);
+    face->SetNodeAttribute(mesh);
+    int number = 0;
+    for (const char* name : {"It\"s", "It's", "Arm", "arm"}) {
+        KOzaNode* node = CreateNode(name, root);
+        for (KOzaNode* placed : {node, CreateNode("Child", node)})
+            placed->SetDefaultT({++number / 2.0, 0, 0, 1});
+        constraint->AddConstraintSource(node, number);
+    }
+    for (const char* name : {"It\"s", "Show", "Smile", "smile"})
+        mesh->SetDefaultShape(mesh->AddShape(mManager->CreateKOzaShape(), name), ++number);
+    for (const char* name : {"It\"s", "It's"}) {
+        scene->CreateTake(name);
+        face->SetCurrentTakeNode(name);
+        for (int i = 0; i < 4; ++i)
+            mesh->GetShapeChannel(face->GetCurrentTakeNode(), i)->KeyInsertValue(KTime(0), ++number);
+    }
+
+    // The numbers of each node, whose name may have changed.
+    const auto describe = [](KOzaScene& described) {
+        std::vector<std::vector<double>> nodes;
+        for (int i = 0; i < described.GetRootNode()->GetChildCount(); ++i) {
+            KOzaNode* node = described.GetRootNode()->GetChild(i);
+            std::vector<double>& numbers = nodes.emplace_back();
+            for (KOzaNode* placed = node; placed; placed = placed->GetChild(0))
+                numbers.push_back(placed->GetDefaultTakeNode()->GetTranslationX()->GetValue());
+            if (!GetParam().IsBeforeVersion6)
+                numbers.push_back(described.GetConstraint(0)->GetSourceWeight(node));
+            for (int shape = 0; node->GetMesh() && shape < node->GetMesh()->GetShapeCount(); ++shape) {
+                numbers.push_back(node->GetMesh()->GetDefaultShape(shape));
+                for (int take = 1; take < node->GetTakeNodeCount(); ++take)
+                    numbers.push_back(
+                        node->GetMesh()->GetShapeChannel(node->GetTakeNode(take), shape)->Evaluate(KTime(0)));
+            }
+        }
+        std::ranges::sort(nodes);
+        return nodes;
+    };
+    const auto expected = describe(*scene);
+    EXPECT_EQ(describe(Reload(*scene, GetParam().Format)), expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, SceneFiles,
@@ -71,6 +126,15 @@ TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
                                                      {CreateNode(name, scene->GetRootNode())});
         character->GetControlSet().ToPlug(*plug);
         character->SetInput(eCharacterInputControlSet, plug);
+
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        KOzaTexture* texture = mManager->CreateKOzaTexture(name);
+        KOzaVideo* clip = mManager->CreateKOzaVideo(name);
+        clip->SetFileName(KString("/images/") + name);
+        texture->GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
+        mesh->AT(texture);
+        CreateNode("Surface", scene->GetRootNode())->SetNodeAttribute(mesh);
+        clip->SetName("Video::Photo");
     }
 
     KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZABinary);
@@ -81,6 +145,7 @@ TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
         KOzaControlSetLink link;
         loaded.GetCharacter(i)->GetControlSet().GetControlSetLink(ECharacterNodeId(1), &link);
         EXPECT_TRUE(link.mNode && link.mNode->GetNameOnly() == name);
+        EXPECT_EQ(KString("/images/") + name, loaded.GetEntity()->GetTexture(i)->GetFileName());
     }
 
     // The names come back when others no longer need to differ.
