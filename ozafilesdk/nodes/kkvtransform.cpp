@@ -1,5 +1,7 @@
 #include "ozafilesdk/nodes/kkvtransform.h"
 
+#include "kbaselib/kvector.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -39,6 +41,29 @@ void Multiply(KmRow* result, const KmRow* first, const KmRow* second) {
         for (int j = 0; j < 3; ++j)
             result[i][j] =
                 first[i][0] * second[0][j] + first[i][1] * second[1][j] + first[i][2] * second[2][j];
+}
+
+/// A rotation has two sets of angles, one with the middle axis turned over. Takes the one that limits change
+/// less: a knee that may bend by 150 degrees about Y, and does by 120, is not one that bends by 60 and turns
+/// by 180 about X and Z.
+void ChooseAngles(KgeRVector& angles, KKVRotationOrder order, const KKVLimit& limit) {
+    // An axis without limits would let every rotation through.
+    const bool isLimited = (limit.mFlags & KKVLimit::kAnyAxis) == KKVLimit::kAnyAxis;
+    if (!isLimited || order.mOrder == 2 * eSphericXYZ)
+        return;
+
+    // Unknown orders count as XYZ.
+    const int middle = order.mOrder > 0 && order.mOrder < 12 ? KmEulerAxis[order.mOrder][1] : 1;
+    KgeRVector others;
+    for (int i = 0; i < 3; ++i)
+        others[i] = std::remainder(180 + (i == middle ? -angles[i] : angles[i]), 360);
+    const auto getChange = [&limit](const KgeRVector& original) {
+        KgeRVector limited = original;
+        limit.Clamp(limited);
+        return KOzaVector4(original).Distance(KOzaVector4(limited));
+    };
+    if (getChange(others) < getChange(angles))
+        angles = others;
 }
 
 } // namespace
@@ -128,6 +153,7 @@ void KKVTransform::ClampRotation(double* angles) const {
     RemoveRotationSpace(rotation);
     KgeRVector inSpace;
     mRotationOrder.M2V(inSpace, rotation);
+    ChooseAngles(inSpace, mRotationOrder, mRotationLimit);
 
     // Within the limits the angles stay as they are, with all their full turns.
     KgeRVector limited = inSpace;

@@ -188,17 +188,19 @@ bool ConvertNode(Converter& converter, KOzaNode& node, bool isRotationActive, EP
     return isNeeded;
 }
 
-/// Where a node's rotation limits count.
+/// Where a node's rotation limits count. For limits only, old files know no orders but XYZ and the spheric
+/// one.
 struct RotationSpace {
     explicit RotationSpace(const KOzaNode& node)
         : PreRotation(node.GetPreRotation(KOzaNode::eSourceSet)),
           PostRotation(node.GetPostRotation(KOzaNode::eSourceSet)) {
         node.GetRotationOrder(KOzaNode::eSourceSet, Order);
     }
+    bool HasOldOrder() const { return Order == eEulerXYZ || Order == eSphericXYZ; }
     void SetForLimitsOnly(KOzaNode& node) const {
         node.SetPreRotation(KOzaNode::eSourceSet, PreRotation);
         node.SetPostRotation(KOzaNode::eSourceSet, PostRotation);
-        node.SetRotationOrder(KOzaNode::eSourceSet, Order);
+        node.SetRotationOrder(KOzaNode::eSourceSet, HasOldOrder() ? Order : eEulerXYZ);
         node.SetUseRotationSpaceForLimitOnly(KOzaNode::eSourceSet, true);
     }
 
@@ -206,41 +208,31 @@ struct RotationSpace {
     ERotationOrder Order;
 };
 
-/// Asks about all that three curves hold: their values without keys, and those at each key.
+/// Asks about all that three curves hold: their values at each key, or the only ones.
 template <typename Question>
 bool IsAnyValue(const std::array<KFCurve*, 3>& curves, const Question& question) {
-    const auto& [x, y, z] = curves;
-    if (question(KgeTVector{x->GetValue(), y->GetValue(), z->GetValue()}))
+    const auto isTrueAt = [&](KTime time) {
+        return question({curves[0]->Evaluate(time), curves[1]->Evaluate(time), curves[2]->Evaluate(time)});
+    };
+    if (isTrueAt(KTime(0)))
         return true;
-    for (const KFCurve* curve : curves) {
-        for (int key = 0; key < curve->KeyGetCount(); ++key) {
-            const KTime time = curve->KeyGetTime(key);
-            if (question(KgeTVector{x->Evaluate(time), y->Evaluate(time), z->Evaluate(time)}))
+    for (const KFCurve* curve : curves)
+        for (int key = 0; key < curve->KeyGetCount(); ++key)
+            if (isTrueAt(curve->KeyGetTime(key)))
                 return true;
-        }
-    }
     return false;
 }
 
-/// More than rounding, that is.
+/// More than rounding, that is: near locked axes, angles lose up to a tenth of a degree.
 bool AreDifferent(const double* a, const double* b, int count) {
     return !std::equal(a, a + count, b,
-                       [](double x, double y) { return std::abs(x - y) <= 1e-4 * (1 + std::abs(x)); });
-}
-
-/// In old files, limits know no other orders.
-bool IsOfOldOrder(const KKVTransform& transform) {
-    const int order = transform.mRotationOrder.mOrder;
-    return order == eEulerXYZ || order == 2 * eSphericXYZ;
+                       [](double x, double y) { return std::abs(x - y) <= 2e-3 * (1 + std::abs(x)); });
 }
 
 /// Switches the limits off that would change what the curves hold by now. Those of the translation never had
 /// a say in curves that were only moved.
 void RemoveCuttingLimits(KOzaNode& node, bool withTranslation) {
     const KKVTransform& transform = node.GetPropertyHandler()->ReadTransform();
-    KKVTransform inFile = transform;
-    if (!IsOfOldOrder(transform))
-        inFile.mRotationOrder = eEulerXYZ;
     const auto isCutBy = [](const KKVLimit& limit) {
         return [&limit](const KgeTVector& value) {
             KgeTVector limited = value;
@@ -249,15 +241,13 @@ void RemoveCuttingLimits(KOzaNode& node, bool withTranslation) {
         };
     };
     // Other angles may stand for the same rotation.
-    const auto isTurnedBy = [](const KKVTransform& space) {
-        return [&space](const KgeTVector& angles) {
-            KgeTVector limited = angles;
-            space.ClampRotation(limited);
-            KgeRMatrix before, after;
-            KmXYZtoR(before, angles.x, angles.y, angles.z);
-            KmXYZtoR(after, limited.x, limited.y, limited.z);
-            return AreDifferent(before.m[0], after.m[0], 12);
-        };
+    const auto isTurned = [&transform](const KgeTVector& angles) {
+        KgeTVector limited = angles;
+        transform.ClampRotation(limited);
+        KgeRMatrix before, after;
+        KmXYZtoR(before, angles.x, angles.y, angles.z);
+        KmXYZtoR(after, limited.x, limited.y, limited.z);
+        return AreDifferent(before.m[0], after.m[0], 12);
     };
 
     bool isTranslationCut = false, isRotationCut = false, isScalingCut = false;
@@ -267,7 +257,7 @@ void RemoveCuttingLimits(KOzaNode& node, bool withTranslation) {
         const std::array R{take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()};
         const std::array S{take.GetScaleX(), take.GetScaleY(), take.GetScaleZ()};
         isTranslationCut |= withTranslation && IsAnyValue(T, isCutBy(transform.mTranslationLimit));
-        isRotationCut |= IsAnyValue(R, isTurnedBy(transform)) || IsAnyValue(R, isTurnedBy(inFile));
+        isRotationCut |= IsAnyValue(R, isTurned);
         isScalingCut |= IsAnyValue(S, isCutBy(transform.mScalingLimit));
     }
     if (isTranslationCut)
@@ -373,7 +363,7 @@ void KOzaNode::BakePivots(double frameRate, bool keyReduce, bool keepsRotationSp
         const PivotFrame source(node, eSourceSet, true);
         const RotationSpace space(node);
         converter.SetLimits(&transform, source.RotationOffset);
-        const bool isLimitedOtherwise = isRotationActive && hasRotationLimits && !IsOfOldOrder(transform);
+        const bool isLimitedOtherwise = isRotationActive && hasRotationLimits && !space.HasOldOrder();
         const bool isConverted = ConvertNode(converter, node, isRotationActive, eSourceSet, source,
                                              eDestinationSet, isLimitedOtherwise);
 

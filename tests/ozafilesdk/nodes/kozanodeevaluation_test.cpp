@@ -158,6 +158,17 @@ TEST_F(KOzaNodeEvaluationTest, LimitsActInTheRotationSpace) {
         node->SetCurrentTakeNode(0);
         EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KOzaVector4(0, 0, row.Limited, 0));
     }
+
+    // A joint that only bends about Y, by more than a right angle. A bend of 150 is one of 30, turned over.
+    limits.SetLimitMax({0, 150, 0, 0});
+    limits.SetLimitMinActive(true, true, true);
+    limits.SetLimitMaxActive(true, true, true);
+    const struct { double Value, Limited; } bends[] = {{120, 120}, {170, 30}};
+    for (const auto& row : bends) {
+        node->SetDefaultR({0, row.Value, 90, 0});
+        node->SetCurrentTakeNode(0);
+        EXPECT_NEAR(node->GetLocalRFromDefaultTake(true)[1], row.Limited, 1e-6);
+    }
 }
 
 TEST_F(KOzaNodeEvaluationTest, PropertiesCarryPivotsAndLimits) {

@@ -8,8 +8,6 @@
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
-#include <functional>
-
 namespace ozaplugins_200602 {
 
 using Exporter = KOzaExporter;
@@ -154,75 +152,92 @@ TEST_P(NodeFiles, HoldWhatPivotsDo) {
     }
 }
 
-/// Limits cut what stands in the curves, and must not cut once more what pivots make of it.
+/// What limits leave of an animation stays, also where pivots and limits have no place side by side.
 TEST_P(NodeFiles, HoldWhatPivotsDoToLimitedNodes) {
-    constexpr auto set = KOzaNode::eSourceSet;
-    const auto limitX = [](KOzaLimits limits, double min, double max) {
-        limits.SetLimitMinActive(true, false, false);
-        limits.SetLimitMin({min, 0, 0, 0});
-        limits.SetLimitMaxActive(true, false, false);
-        limits.SetLimitMax({max, 0, 0, 0});
-    };
+    constexpr auto kSet = KOzaNode::eSourceSet;
+    constexpr auto kT = KOzaLimits::eTranslationLimits, kR = KOzaLimits::eRotationLimits;
     const struct {
         const char* Name;
-        KOzaVector4 R;
-        std::function<void(KOzaNode&, const KOzaNodeLimits&)> SetUp;
+        bool IsActive;
+        ERotationOrder Order;
+        KOzaVector4 R, PreRotation, RotationOffset, RotationPivot;
+        KOzaLimits::ELimitKind Kind;
+        KOzaVector4 Max;
+        bool KeepsLimits;
     } cases[] = {
-        {"Bent",
-         {70, 20, 0, 0},
-         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
-             node.SetPreRotation(set, {0, 30, 90, 0});
-             node.SetRotationPivot(set, {0, 3, 0, 0});
-             limitX(limits.mRotationLimits, -45, 45);
-         }},
-        {"Turned",
-         {0, 120, 0, 0},
-         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
-             node.SetRotationPivot(set, {0, 3, 0, 0});
-             limitX(limits.mRotationLimits, -45, 45);
-         }},
-        {"Ordered",
-         {80, 50, 30, 0},
-         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
-             node.SetRotationOrder(set, eEulerZYX);
-             limitX(limits.mRotationLimits, 0, 60);
-         }},
-        {"Inactive",
-         {10, 20, 30, 0},
-         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
-             node.SetPreRotation(set, {0, 30, 90, 0});
-             limitX(limits.mRotationLimits, 15, 45);
-             node.GetLimits().SetRotationLimitActive(false);
-         }},
-        {"Slider",
-         {0, 0, 90, 0},
-         [&](KOzaNode& node, const KOzaNodeLimits& limits) {
-             node.SetRotationOffset(set, {5, 0, 0, 0});
-             node.SetScalingPivot(set, {0, 3, 0, 0});
-             node.SetDefaultS({1, 2, 1, 0});
-             limitX(limits.mTranslationLimits, -1, 1);
-         }},
+        // 120 degrees about Y are also 60, with 180 about X and Z.
+        {"Bent", true, eEulerXYZ, {0, 120, 0, 0}, {0, 40, 30, 0}, {}, {}, kR, {0, 130, 0, 0}, true},
+        {"Turned", true, eEulerXYZ, {0, 120, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 130, 0, 0}, true},
+        {"Wound", true, eEulerXYZ, {0, 400, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 410, 0, 0}, true},
+        {"Ordered", true, eEulerZYX, {50, 20, 70, 0}, {}, {}, {}, kR, {40, 40, 60, 0}, false},
+        {"Idle",
+         false,
+         eEulerXZY,
+         {50, 20, 70, 0},
+         {0, 9, 3, 0},
+         {},
+         {1, 0, 4, 0},
+         kR,
+         {40, 30, 60, 0},
+         true},
+        {"Slider", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {}, kT, {2, 0, 0, 0}, true},
+        {"Swing", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {1, 0, 4, 0}, kT, {2, 0, 0, 0}, false},
     };
-    std::vector<KOzaXMatrix> expected;
     for (const auto& row : cases) {
         KOzaNode* node = AddNode(row.Name);
-        node->SetRotationActive(true);
-        node->SetDefaultT({7, 0, 0, 0});
+        node->SetRotationActiveProperty(true);
+        node->GetLimits().SetRotationLimitActive(row.IsActive);
         node->SetDefaultR(row.R);
-        row.SetUp(*node, node->GetLimits());
-        expected.push_back(node->GetGlobalFromDefaultTake());
+        node->SetRotationOrder(kSet, row.Order);
+        node->SetPreRotation(kSet, row.PreRotation);
+        node->SetRotationOffset(kSet, row.RotationOffset);
+        node->SetRotationPivot(kSet, row.RotationPivot);
+        KOzaLimits limits(node, row.Kind);
+        limits.SetLimitMinActive(true, true, true);
+        limits.SetLimitMin({});
+        limits.SetLimitMaxActive(true, true, true);
+        limits.SetLimitMax(row.Max);
     }
 
-    KOzaScene& loaded = Reload();
-    for (KOzaScene* scene : {mScene, &loaded}) {
-        for (std::size_t i = 0; i < std::size(cases); ++i) {
-            const double* matrix = Find(*scene, cases[i].Name).GetGlobalFromDefaultTake();
-            for (int j = 0; j < 16; ++j)
-                EXPECT_NEAR(matrix[j], static_cast<const double*>(expected[i])[j], 1e-5)
-                    << cases[i].Name << (scene == mScene ? " saved" : " loaded");
+    // They move to and beyond their limits.
+    const KTime end(KTime::kTicksPerSecond);
+    mScene->CreateTake("Move");
+    for (const auto& row : cases) {
+        KOzaNode& node = Find(*mScene, row.Name);
+        node.SetCurrentTakeNode("Move");
+        for (KFCurve* curve :
+             {node.GetCurrentTakeNode()->GetTranslationX(), node.GetCurrentTakeNode()->GetEulerRotationY()}) {
+            curve->KeyInsertValue(KTime(0), curve->GetValue());
+            curve->KeyInsertValue(end, curve->GetValue() + 20);
         }
     }
-    EXPECT_TRUE(Find(loaded, "Turned").GetLimits().mRotationLimits.GetLimitSomethingActive());
+    const auto getMatrices = [end](KOzaNode& node) {
+        node.SetCurrentTakeNode("Move");
+        std::vector<KOzaXMatrix> matrices = {node.GetGlobalFromDefaultTake()};
+        for (int part = 0; part <= 3; ++part)
+            matrices.push_back(node.GetGlobalFromCurrentTake(KTime(end.GetTicks() / 3 * part)));
+        return matrices;
+    };
+
+    std::vector<std::vector<KOzaXMatrix>> expected;
+    for (const auto& row : cases)
+        expected.push_back(getMatrices(Find(*mScene, row.Name)));
+    for (int save = 0; save < 2; ++save) {
+        KOzaScene& loaded = Reload();
+        for (std::size_t i = 0; i < std::size(cases); ++i) {
+            for (KOzaScene* scene : {mScene, &loaded}) {
+                KOzaNode& node = Find(*scene, cases[i].Name);
+                const std::vector<KOzaXMatrix> matrices = getMatrices(node);
+                for (std::size_t time = 0; time < matrices.size(); ++time)
+                    for (int row = 0; row < 4; ++row)
+                        EXPECT_LT(matrices[time].GetRow(row).Distance(expected[i][time].GetRow(row)), 1e-3)
+                            << cases[i].Name << " at " << time << (scene == mScene ? ", saved" : ", loaded");
+                bool x, y, z;
+                KOzaLimits(&node, cases[i].Kind).GetLimitMaxActive(x, y, z);
+                EXPECT_EQ(x, cases[i].KeepsLimits || !IsBeforeVersion6()) << cases[i].Name;
+            }
+        }
+    }
 }
 
 /// Each axis has a minimum and a maximum of its own, or none. They count whether or not their kind is active.
