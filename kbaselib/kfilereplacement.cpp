@@ -74,7 +74,13 @@ bool KFileReplacement::Begin(const KString& name) {
     mPath = mTarget = FollowLinks(name);
 
     struct stat old;
-    if (mIsNew || stat(mTarget, &old) != 0 || !S_ISREG(old.st_mode))
+    const bool isOld = !mIsNew && stat(mTarget, &old) == 0;
+    if (isOld && S_ISFIFO(old.st_mode)) {
+        // Writing would wait for whoever reads the pipe.
+        Release();
+        return false;
+    }
+    if (!isOld || !S_ISREG(old.st_mode))
         return !mPath.IsEmpty();
 
     KString path = ExtractDirectoryFromFilePath(mTarget) + "/.unfinished-XXXXXX";

@@ -191,13 +191,17 @@ double* KFCurveNode::SetValue(double* values) {
 void KFCurveNode::CopyFrom(KFCurveNode* source, bool moveCurves) {
     if (source == this)
         return;
+    KFCurveWatch watch(this), sourceWatch(source);
     SingleLayerCopyFrom(source, moveCurves);
-    LayerCopyFromRecursive(source, moveCurves);
+    if (watch.IsAlive() && sourceWatch.IsAlive())
+        LayerCopyFromRecursive(source, moveCurves);
 }
 
 void KFCurveNode::SingleLayerCopyFrom(KFCurveNode* source, bool moveCurves) {
     if (source == this)
         return;
+    KFCurveWatch watch(this), sourceWatch(source);
+    const auto isAlive = [&] { return watch.IsAlive() && sourceWatch.IsAlive(); };
     SetCandidate(source->GetCandidate());
     mRotationOrder = source->mRotationOrder;
     SetFlag(eUseQuaternion, source->GetUseQuaternion());
@@ -209,23 +213,31 @@ void KFCurveNode::SingleLayerCopyFrom(KFCurveNode* source, bool moveCurves) {
     else if (source->mCurve)
         FCurveSet(source->mCurve->Copy());
 
-    SetLayerType(source->mLayerType, nullptr);
-    for (int i = 0; i < std::min(GetCount(), source->GetCount()); ++i)
+    if (isAlive())
+        SetLayerType(source->mLayerType, nullptr);
+    for (int i = 0; isAlive() && i < std::min(GetCount(), source->GetCount()); ++i)
         mChildren[i]->CopyFrom(source->mChildren[i], moveCurves);
 }
 
 void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool moveCurves) {
     KFCurveNode* layer = this;
     for (KFCurveNode* wanted = source->mNextLayer; wanted; wanted = wanted->mNextLayer) {
+        KFCurveWatch sourceWatch(wanted);
         // Layers that the source lacks are destroyed, and those that are missing created.
         while (layer->mNextLayer && layer->mNextLayer->mLayerId < wanted->mLayerId) {
+            KFCurveWatch watch(layer);
             layer->LayerSet(layer->mNextLayer->ExchangeNextLayer(nullptr), true);
+            if (!watch.IsAlive() || !sourceWatch.IsAlive())
+                return;
         }
         const bool exists = layer->mNextLayer && layer->mNextLayer->mLayerId == wanted->mLayerId;
-        if (!exists && !layer->LayerInsert(wanted->mLayerId))
+        layer = exists ? layer->mNextLayer : layer->LayerInsert(wanted->mLayerId);
+        if (!layer || !sourceWatch.IsAlive())
             return;
-        layer = layer->mNextLayer;
+        KFCurveWatch watch(layer);
         layer->SingleLayerCopyFrom(wanted, moveCurves);
+        if (!watch.IsAlive() || !sourceWatch.IsAlive())
+            return;
     }
     layer->LayerSet(nullptr, true);
 }

@@ -11,6 +11,7 @@
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -227,14 +228,14 @@ bool KOzaExporter::HasRoot(const KOzaScene& scene) {
 }
 
 bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
-    if (!HasRoot(scene)) {
+    if (!HasRoot(scene) || !BeginLongWork()) {
         FileClose();
         return false;
     }
-    if (!BeginLongWork())
-        return false;
     if (!mWriter && !FileCreate()) {
-        mError.SetLastErrorID(eFileNotCreated);
+        // With this id, the text is that of the writer, which knows why.
+        if (mError.GetLastErrorID() != eFileNotCreated)
+            mError.SetLastErrorID(eFileNotCreated);
         return false;
     }
     if (!options) {
@@ -248,16 +249,17 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
 
-    mWriter->mPivotFrameRate = mPivotFrameRate;
+    // Whoever hears of the progress may close the exporter's file.
+    const std::unique_ptr<KOzaWriter> writer = std::move(mWriter);
+    writer->mPivotFrameRate = mPivotFrameRate;
     // The last bytes reach the disk with the close.
     const CurrentOptions current(*this, options);
     const bool written = kWithoutMemory(false, [&] {
-        return mWriter->Write(scene, options) && (!mWriter->IsFileOpen() || mWriter->FileClose());
+        return writer->Write(scene, options) && (!writer->IsFileOpen() || writer->FileClose());
     });
     if (!written)
-        SetLastError(eOutOfDiskSpace, mWriter->GetError());
-    mWriter->GetMessage(mMessage);
-    FileClose();
+        SetLastError(eOutOfDiskSpace, writer->GetError());
+    writer->GetMessage(mMessage);
     return written;
 }
 

@@ -114,7 +114,8 @@ public:
     /// Sets the options to their defaults, and then to the states and the password.
     void SetExportOptionsInfo(KStreamOptionsOza* options) const;
 
-    /// Writes the scene, and finishes the file in any case; the next export creates it anew.
+    /// Writes the scene, and finishes the file in any case; the next export creates it anew. Until then,
+    /// nobody may take anything out of the scene, not even the progress callback.
     ///
     /// An OZA file that was there before stays as it was when the export fails.
     bool Export(KOzaScene& scene, KStreamOptions* options = nullptr);

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -92,10 +93,10 @@ KOzaImporter::~KOzaImporter() { Reset(); }
 bool KOzaImporter::Initialize(const char* fileName) {
     Reset();
     KOzaIO::Initialize(fileName);
-    if (!IsNativeExtension())
-        return true;
-    mFormat = eOZABinary;
-    return FileOpen();
+    const bool isNative = IsNativeExtension();
+    if (isNative || mIsFormatFound)
+        SetFileFormat(eOZABinary);
+    return !isNative || FileOpen();
 }
 
 void KOzaImporter::Reset() {
@@ -151,7 +152,7 @@ bool KOzaImporter::FileOpen() {
 
     // Nobody has to choose a format that the file's name tells.
     if (IsOZAFileFormat())
-        FindFormatOfFile(mFileName, mFormat);
+        mIsFormatFound = FindFormatOfFile(mFileName, mFormat);
     if (IsOZAFileFormat()) {
         std::unique_ptr<KOzaNativeReader> reader = OpenNative(mFileName, mFormat, mVersion);
         if (!reader)
@@ -286,14 +287,17 @@ KOzaSceneInfo* KOzaImporter::GetSceneInfo() {
 
 /// Takes over what the options tell of the file.
 void KOzaImporter::CopySummary(const KStreamOptionsOza& options) {
+    // The options may point at the scene information that is replaced here.
+    KOzaSceneInfo* sceneInfo = nullptr;
+    if (options.mSceneInfo) {
+        sceneInfo = mManager.CreateKOzaSceneInfo();
+        *sceneInfo = *options.mSceneInfo;
+    }
     ForgetSummary();
+    mSceneInfo = sceneInfo;
     for (const KOzaTakeInfo* takeInfo : options.mTakeInfos)
         mTakeInfos.Add(new KOzaTakeInfo(*takeInfo));
     mCurrentTakeName = options.mCurrentTakeName;
-    if (options.mSceneInfo) {
-        mSceneInfo = mManager.CreateKOzaSceneInfo();
-        *mSceneInfo = *options.mSceneInfo;
-    }
 }
 
 void KOzaImporter::ForgetSummary() {
@@ -369,13 +373,22 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
             return false;
     }
 
+    // Whoever hears of the progress may close the file or begin with another one.
+    std::unique_ptr<KOzaReader> heldReader = std::move(mReader);
+    KOzaNativeReader* nativeReader = std::exchange(mNativeReader, nullptr);
+    KOzaReader& reader = *heldReader;
+    const KString fileName = mFileName;
     bool read = false;
     {
         const CurrentOptions current(*this, options);
-        read = kWithoutMemory(false, [&] { return mReader->Read(scene, options); });
+        read = kWithoutMemory(false, [&] { return reader.Read(scene, options); });
+    }
+    if (!mReader && mFileName == fileName) {
+        mReader = std::move(heldReader);
+        mNativeReader = nativeReader;
     }
     ReleaseImportOptions(fileOptions);
-    mReader->GetMessage(mMessage);
+    reader.GetMessage(mMessage);
 
     // Whoever was short of memory may have left something out.
     if (OzaSdkIsMemoryLow()) {
@@ -383,11 +396,11 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
         read = false;
     }
     if (!read) {
-        if (mReader->GetLastErrorID() == KOzaReader::eWrongPassword)
+        if (reader.GetLastErrorID() == KOzaReader::eWrongPassword)
             mError.SetLastError(ePasswordError,
                                 "File is password protected and the provided password is wrong.");
         else
-            SetLastError(eUnidentifiedError, mReader->GetError());
+            SetLastError(eUnidentifiedError, reader.GetError());
         return false;
     }
     if (mSceneInfo) {

@@ -83,7 +83,10 @@ public:
     bool IsNativeExtension() const;
     /// False, with version 0.0.0, for a file of no format. A version that is too new is told all the same.
     bool DetectFileFormat(const char* fileName, EFileFormat& format, int& major, int& minor, int& revision);
-    void SetFileFormat(EFileFormat format) { mFormat = format; }
+    void SetFileFormat(EFileFormat format) {
+        mFormat = format;
+        mIsFormatFound = false;
+    }
     EFileFormat GetFileFormat() const { return mFormat; }
     bool IsOZAFileFormat() const { return mFormat >= eOZABinary && mFormat <= eOZAEncrypted; }
     /// "" for a format that does not exist.
@@ -159,6 +162,8 @@ private:
     void ForgetSummary();
 
     EFileFormat mFormat = eOZABinary;
+    /// Whether the file's name told the format, so that it is not that of the next file.
+    bool mIsFormatFound = false;
     Version mVersion;
     RenderResolution mRenderResolution;
     std::unique_ptr<KOzaReader> mReader;

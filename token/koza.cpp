@@ -107,12 +107,11 @@ bool KOza::ProjectOpenDirect(const char* name, bool checkCRC, bool openMainSecti
 /// Opens the file for writing too when that is allowed, so that sections can be added to it.
 bool KOza::OpenForReading(const KString& path) {
     mOpenedPath = path;
-    if (!mTopLayer)
+    // The C library opens folders too, and waits for whoever writes into a pipe.
+    if (!mTopLayer || !FileIsRegular(path))
         return false;
     mAccess = mTopLayer->Open(path, "r+b") ? eReadWrite : eReadOnly;
-
-    // The C library opens a folder too, as a file that cannot be read.
-    return mAccess == eReadWrite || (!KDirectoryExist(path) && mTopLayer->Open(path, "rb"));
+    return mAccess == eReadWrite || mTopLayer->Open(path, "rb");
 }
 
 bool KOza::ReadOpenedFile(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {

@@ -135,6 +135,9 @@ KOzaNodeFinderBadScale::Finding* KOzaNodeFinderBadScale::CheckValues(const doubl
 // Duplicate names.
 
 template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::UpdateSets() {
+    // Callers may take objects out of the array.
+    if (mSetCount > Objects.GetCount())
+        ClearSets();
     mByName.SetCaseSensitive(true);
     for (; mSetCount < Objects.GetCount(); ++mSetCount) {
         const auto object = reinterpret_cast<std::uintptr_t>(Objects[mSetCount]);
@@ -153,12 +156,16 @@ template <typename T> bool KOzaNodeFinderDuplicateName::FoundObjects<T>::Contain
     return mByAddress.Get(reinterpret_cast<std::uintptr_t>(object)) != 0;
 }
 
-template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Reset() {
-    Objects.Clear();
-    Duplicates.Clear();
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::ClearSets() {
     mSetCount = 0;
     mByName.Clear();
     mByAddress.Clear();
+}
+
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Reset() {
+    Objects.Clear();
+    Duplicates.Clear();
+    ClearSets();
 }
 
 void KOzaNodeFinderDuplicateName::Reset() {

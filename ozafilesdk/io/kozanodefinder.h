@@ -141,6 +141,7 @@ private:
 
     private:
         void UpdateSets();
+        void ClearSets();
 
         // The first objects of the array, by name and by address.
         int mSetCount = 0;

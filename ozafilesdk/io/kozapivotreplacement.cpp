@@ -4,10 +4,12 @@
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace ozaplugins_200602 {
 
@@ -15,6 +17,10 @@ namespace {
 
 constexpr const char* kPrePivot = "__Pre_";
 constexpr const char* kPostPivot = "__Post_";
+
+/// Whoever hears of the changes may destroy nodes.
+using NodeReference = KOzaReference<KOzaNode>;
+template <typename T> using Vector = std::vector<T, KSdkAllocator<T>>;
 
 /// Moves nodes with all that stands below them.
 ///
@@ -25,76 +31,88 @@ class HierarchyMoves {
 public:
     /// The node leaves its parent at once.
     void Add(KOzaNode* node, KOzaNode* newParent) {
+        if (!node)
+            return;
+        mMoves.push_back({node, newParent});
         if (KOzaNode* parent = node->GetParent())
             parent->RemoveChild(node);
-        if (newParent)
-            mMoves.Add({node, newParent});
     }
-    void AddChildren(KOzaNode* parent, KOzaNode* newParent) {
-        while (KOzaNode* child = parent->GetChild(0))
+    void AddChildren(const NodeReference& parent, const NodeReference& newParent) {
+        while (KOzaNode* child = parent ? parent->GetChild(0) : nullptr)
             Add(child, newParent);
     }
 
     ~HierarchyMoves() {
-        for (const Move& move : mMoves)
-            move.NewParent->AddChild(move.Node);
+        for (const Move& move : mMoves) {
+            if (move.Node && move.NewParent)
+                move.NewParent->AddChild(move.Node);
+        }
     }
 
 private:
     struct Move {
-        KOzaNode* Node;
-        KOzaNode* NewParent;
+        NodeReference Node;
+        NodeReference NewParent;
     };
-    KArrayTemplate<Move> mMoves;
+    Vector<Move> mMoves;
 };
 
 /// The nodes from the root down for which the function answers true, children before their parents.
-template <typename IsWanted> KArrayTemplate<KOzaNode*> FindFromBelow(KOzaNode* root, IsWanted isWanted) {
-    KArrayTemplate<KOzaNode*> nodes;
+template <typename IsWanted> Vector<NodeReference> FindFromBelow(KOzaNode* root, IsWanted isWanted) {
+    Vector<NodeReference> nodes;
     for (KOzaNodeWalk walk(root); walk.Step();) {
         if (walk.IsWayUp() && isWanted(*walk.GetNode()))
-            nodes.Add(walk.GetNode());
+            nodes.push_back(walk.GetNode());
     }
     return nodes;
 }
 
 /// Gives a node the translation of another one in every take that this has, keys, layers and time warps
 /// included.
-void CopyTranslation(const KOzaNode& from, KOzaNode& to) {
+void CopyTranslation(const NodeReference& from, const NodeReference& to) {
     // This also reaches the current take, so it comes first.
     KOzaVector4 T;
-    to.SetDefaultT(from.GetDefaultT(T));
-    for (int i = 0; i < from.GetTakeNodeCount(); ++i) {
-        const char* name = from.GetTakeNodeName(i);
-        const KOzaTakeNode* takeNode = to.CreateTakeNode(name);
-        for (int j = 0; !takeNode && j < to.GetTakeNodeCount(); ++j) {
-            if (std::strcmp(to.GetTakeNodeName(j), name) == 0)
-                takeNode = to.GetTakeNode(j);
+    to->SetDefaultT(from->GetDefaultT(T));
+    for (int i = 0; from && to && i < from->GetTakeNodeCount(); ++i) {
+        const char* name = from->GetTakeNodeName(i);
+        const KOzaTakeNode* takeNode = to->CreateTakeNode(name);
+        for (int j = 0; !takeNode && j < to->GetTakeNodeCount(); ++j) {
+            if (std::strcmp(to->GetTakeNodeName(j), name) == 0)
+                takeNode = to->GetTakeNode(j);
         }
-        KFCurveNode* source = from.GetTakeNode(i)->FindTransformChannel("T");
+        KFCurveNode* source = from->GetTakeNode(i)->FindTransformChannel("T");
         KFCurveNode* copy = takeNode ? takeNode->FindTransformChannel("T") : nullptr;
         if (!source || !copy)
             continue;
         copy->CopyFrom(source);
-        copy->TimeWarpSet(source->TimeWarpGet());
+        if (from && to)
+            copy->TimeWarpSet(source->TimeWarpGet());
     }
 }
 
-void ClearTranslation(KOzaNode& node) {
-    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = node.GetTakeNode(i)->FindTransformChannel("T");
+void ClearTranslation(const NodeReference& node) {
+    for (int i = 0; node && i < node->GetTakeNodeCount(); ++i) {
+        KFCurveNode* channel = node->GetTakeNode(i)->FindTransformChannel("T");
         if (!channel)
             continue;
         channel->LayerSet(nullptr, true);
         channel->TimeWarpSet(nullptr);
-        for (int axis = 0; axis < channel->GetCount(); ++axis) {
-            if (KFCurve* curve = channel->Get(axis)->FCurveGet()) {
+        for (int axis = 0; node && axis < channel->GetCount(); ++axis) {
+            KFCurve* curve = channel->Get(axis)->FCurveGet();
+            if (curve)
                 curve->KeyClear();
+            if (curve && node)
                 curve->SetValue(0);
-            }
         }
     }
-    node.SetDefaultT(KOzaVector4());
+    if (node)
+        node->SetDefaultT(KOzaVector4());
+}
+
+std::uintptr_t ToKey(const KOzaNode& node) { return reinterpret_cast<std::uintptr_t>(&node); }
+
+KOzaVector4 InvertRotation(const KOzaVector4& rotation) {
+    return KOzaXMatrix({}, rotation, {1, 1, 1, 1}).Inverse().GetR();
 }
 
 // Making pivot nodes.
@@ -107,8 +125,9 @@ KString GetPivotName(const KOzaNode& node, const char* marker) {
     return name.Left(end) + marker + (name.ToChars() + end);
 }
 
+/// What is below a pivot node takes over the scaling above as the heir did, which it comes to stand above.
 KOzaNode* CreatePivotNode(const KOzaNode& node, const char* marker, const KOzaVector4& rotation,
-                          KOzaSdkManager& manager) {
+                          const KOzaNode* heir, KOzaSdkManager& manager) {
     KOzaNode* pivotNode = manager.CreateKOzaNode(GetPivotName(node, marker));
     if (const KOzaSkeleton* bone = node.GetSkeleton()) {
         KOzaSkeleton* pivotBone = manager.CreateKOzaSkeleton();
@@ -117,12 +136,29 @@ KOzaNode* CreatePivotNode(const KOzaNode& node, const char* marker, const KOzaVe
         pivotNode->SetNodeAttribute(pivotBone);
     }
     pivotNode->SetDefaultR(rotation);
+    // This tells it from those of old files.
+    pivotNode->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
+    if (heir) {
+        ETransformInheritType type;
+        heir->GetTransformationInheritType(type);
+        pivotNode->SetTransformationInheritType(type);
+    }
     return pivotNode;
 }
 
-/// Whether the node turns by this rotation: many have one that does not count, or only for their limits.
+/// Whether a pivot node can turn in place of the node. Many nodes have a rotation that does not count, or
+/// only for their limits, and around a pivot of its own only the node itself can turn.
 bool HasRotation(const KOzaNode& node, const KOzaVector4& rotation) {
-    return node.GetKVTransform().UsesRotationSpace() && rotation != KOzaVector4();
+    constexpr auto set = KOzaNode::eSourceSet;
+    const KOzaVector4 none;
+    return node.GetKVTransform().UsesRotationSpace() && rotation != none &&
+           node.GetRotationPivot(set) == none && node.GetRotationOffset(set) == none &&
+           node.GetScalingPivot(set) == none && node.GetScalingOffset(set) == none;
+}
+
+/// Whether a rotation changes what the node itself shows, not only what is below it.
+bool ShowsSomething(const KOzaNode& node) {
+    return node.GetGeometry() || node.GetCamera() || node.GetLight();
 }
 
 bool HasPreRotation(const KOzaNode& node) {
@@ -131,15 +167,59 @@ bool HasPreRotation(const KOzaNode& node) {
     return !isSceneRoot && HasRotation(node, node.GetPreRotation(KOzaNode::eSourceSet));
 }
 bool HasPostRotation(const KOzaNode& node) {
-    return HasRotation(node, node.GetPostRotation(KOzaNode::eSourceSet));
+    // The pivot node stands below the node, which it does not turn, and below its scaling.
+    KOzaVector4 scaling;
+    return !ShowsSomething(node) && node.GetDefaultS(scaling) == KOzaVector4(1, 1, 1, 1) &&
+           HasRotation(node, node.GetPostRotation(KOzaNode::eSourceSet));
+}
+
+void ReplacePostRotations(KOzaNode* root, KOzaSdkManager& manager) {
+    HierarchyMoves moves;
+    for (const NodeReference& turned : FindFromBelow(root, HasPostRotation)) {
+        if (!turned)
+            continue;
+        // The node turns by the inverse of its post-rotation.
+        const KOzaVector4 rotation = InvertRotation(turned->GetPostRotation(KOzaNode::eSourceSet));
+        const NodeReference pivotNode =
+            CreatePivotNode(*turned, kPostPivot, rotation, turned->GetChild(0), manager);
+        turned->SetPostRotation(KOzaNode::eSourceSet, KOzaVector4());
+        moves.AddChildren(turned, pivotNode);
+        moves.Add(pivotNode, turned);
+    }
+}
+
+void ReplacePreRotations(KOzaNode* root, KOzaSdkManager& manager) {
+    HierarchyMoves moves;
+    for (const NodeReference& turned : FindFromBelow(root, HasPreRotation)) {
+        if (!turned)
+            continue;
+        const KOzaVector4 rotation = turned->GetPreRotation(KOzaNode::eSourceSet);
+        const NodeReference pivotNode = CreatePivotNode(*turned, kPrePivot, rotation, turned, manager);
+        const NodeReference parent = turned->GetParent();
+        turned->SetPreRotation(KOzaNode::eSourceSet, KOzaVector4());
+        CopyTranslation(turned, pivotNode);
+        pivotNode->SetCurrentTakeNode(turned->GetCurrentTakeNodeName());
+        ClearTranslation(turned);
+        moves.Add(turned, pivotNode);
+        moves.Add(pivotNode, parent);
+    }
 }
 
 // Folding them back.
 
 /// Whether a name has the marker, and the node does nothing but turn what is below it.
 bool IsPivotNode(const KOzaNode& node, const char* marker) {
-    return std::strstr(node.GetName(), marker) && !node.GetGeometry() && !node.GetCamera() &&
-           !node.GetLight();
+    return std::strstr(node.GetName(), marker) && !ShowsSomething(node);
+}
+
+/// The post-rotation that a pivot node stands for. Old files mean by it the rotation itself, not its inverse,
+/// and so does KOzaNode::ConvertPivotAnimation.
+KOzaVector4 GetPostRotation(const KOzaNode& pivotNode) {
+    KOzaVector4 rotation;
+    pivotNode.GetDefaultR(rotation);
+    KOzaNode::EPivotState state;
+    pivotNode.GetPivotState(KOzaNode::eSourceSet, state);
+    return state == KOzaNode::ePivotActive ? InvertRotation(rotation) : rotation;
 }
 
 /// From now on the node's pre- and post-rotation count. What it had of them so far did not.
@@ -153,82 +233,73 @@ void UseRotationSpace(KOzaNode& node) {
     node.SetRotationActive(true);
 }
 
+/// Folds the pivot nodes below the root that stand above their nodes, and notes these.
+void FoldPrePivots(KOzaNode* root, KSet& turnedNodes) {
+    HierarchyMoves moves;
+    const auto isPrePivot = [root](const KOzaNode& pivotNode) {
+        return &pivotNode != root && pivotNode.GetChildCount() == 1 && IsPivotNode(pivotNode, kPrePivot) &&
+               !IsPivotNode(pivotNode, kPostPivot);
+    };
+    for (const NodeReference& pivotNode : FindFromBelow(root, isPrePivot)) {
+        const NodeReference turned = pivotNode ? pivotNode->GetChild(0) : nullptr;
+        if (!turned)
+            continue;
+        turnedNodes.Add(ToKey(*turned), 1);
+        const NodeReference parent = pivotNode->GetParent();
+        KOzaVector4 rotation;
+        UseRotationSpace(*turned);
+        turned->SetPreRotation(KOzaNode::eSourceSet, pivotNode->GetDefaultR(rotation));
+        CopyTranslation(pivotNode, turned);
+        moves.Add(turned, parent);
+        moves.Add(pivotNode, nullptr);
+    }
+}
+
+/// The same for those that stand below them.
+void FoldPostPivots(KOzaNode* root, KSet& turnedNodes) {
+    HierarchyMoves moves;
+    const auto isPostPivot = [root](const KOzaNode& pivotNode) {
+        const KOzaNode* turned = &pivotNode != root ? pivotNode.GetParent() : nullptr;
+        return turned && turned != root && turned->GetChild(0) == &pivotNode &&
+               IsPivotNode(pivotNode, kPostPivot);
+    };
+    for (const NodeReference& pivotNode : FindFromBelow(root, isPostPivot)) {
+        const NodeReference turned = pivotNode ? pivotNode->GetParent() : nullptr;
+        if (!turned)
+            continue;
+        turnedNodes.Add(ToKey(*turned), 1);
+        UseRotationSpace(*turned);
+        turned->SetPostRotation(KOzaNode::eSourceSet, GetPostRotation(*pivotNode));
+        moves.AddChildren(pivotNode, turned);
+        moves.Add(pivotNode, nullptr);
+    }
+}
+
 } // namespace
 
 bool ReplacePivotExport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager& manager) {
     if (!node)
         return false;
     const bool isReplaced = HasPreRotation(*node) || HasPostRotation(*node);
-
-    {
-        HierarchyMoves moves;
-        for (KOzaNode* turned : FindFromBelow(node, HasPostRotation)) {
-            KOzaNode* pivotNode =
-                CreatePivotNode(*turned, kPostPivot, turned->GetPostRotation(KOzaNode::eSourceSet), manager);
-            turned->SetPostRotation(KOzaNode::eSourceSet, KOzaVector4());
-            moves.AddChildren(turned, pivotNode);
-            moves.Add(pivotNode, turned);
-        }
-    }
-
-    HierarchyMoves moves;
-    for (KOzaNode* turned : FindFromBelow(node, HasPreRotation)) {
-        KOzaNode* pivotNode =
-            CreatePivotNode(*turned, kPrePivot, turned->GetPreRotation(KOzaNode::eSourceSet), manager);
-        turned->SetPreRotation(KOzaNode::eSourceSet, KOzaVector4());
-        CopyTranslation(*turned, *pivotNode);
-        ClearTranslation(*turned);
-        pivotNode->SetCurrentTakeNode(turned->GetCurrentTakeNodeName());
-
-        KOzaNode* parent = turned->GetParent();
-        moves.Add(turned, pivotNode);
-        moves.Add(pivotNode, parent);
-    }
-    return isReplaced;
+    const NodeReference root = node;
+    return kWithoutMemory(isReplaced, [&] {
+        ReplacePostRotations(root, manager);
+        ReplacePreRotations(root, manager);
+        return isReplaced;
+    });
 }
 
 void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager&) {
+    const NodeReference root = node;
     KSet turnedNodes;
-    const auto useRotationSpace = [&](KOzaNode& turned) {
-        UseRotationSpace(turned);
-        turnedNodes.Add(reinterpret_cast<std::uintptr_t>(&turned), 1);
-    };
+    kWithoutMemory(false, [&] {
+        FoldPrePivots(root, turnedNodes);
+        FoldPostPivots(root, turnedNodes);
+        return true;
+    });
 
-    {
-        HierarchyMoves moves;
-        const auto isPrePivot = [node](const KOzaNode& pivotNode) {
-            return &pivotNode != node && pivotNode.GetChildCount() == 1 &&
-                   IsPivotNode(pivotNode, kPrePivot) && !IsPivotNode(pivotNode, kPostPivot);
-        };
-        for (KOzaNode* pivotNode : FindFromBelow(node, isPrePivot)) {
-            KOzaNode* turned = pivotNode->GetChild(0);
-            KOzaVector4 rotation;
-            useRotationSpace(*turned);
-            turned->SetPreRotation(KOzaNode::eSourceSet, pivotNode->GetDefaultR(rotation));
-            CopyTranslation(*pivotNode, *turned);
-            moves.Add(turned, pivotNode->GetParent());
-            moves.Add(pivotNode, nullptr);
-        }
-    }
-    {
-        HierarchyMoves moves;
-        const auto isPostPivot = [node](const KOzaNode& pivotNode) {
-            const KOzaNode* turned = &pivotNode != node ? pivotNode.GetParent() : nullptr;
-            return turned && turned != node && turned->GetChild(0) == &pivotNode &&
-                   IsPivotNode(pivotNode, kPostPivot);
-        };
-        for (KOzaNode* pivotNode : FindFromBelow(node, isPostPivot)) {
-            KOzaNode* turned = pivotNode->GetParent();
-            KOzaVector4 rotation;
-            useRotationSpace(*turned);
-            turned->SetPostRotation(KOzaNode::eSourceSet, pivotNode->GetDefaultR(rotation));
-            moves.AddChildren(pivotNode, turned);
-            moves.Add(pivotNode, nullptr);
-        }
-    }
-
-    for (KOzaNodeWalk walk(node); KOzaNode* plain = walk.NextNode();) {
-        if (plain == node || turnedNodes.Get(reinterpret_cast<std::uintptr_t>(plain)))
+    for (KOzaNodeWalk walk(root); KOzaNode* plain = walk.NextNode();) {
+        if (plain == root || turnedNodes.Get(ToKey(*plain)))
             continue;
         plain->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
         plain->SetPivotState(KOzaNode::eDestinationSet, KOzaNode::ePivotActive);

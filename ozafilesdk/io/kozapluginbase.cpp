@@ -1,6 +1,7 @@
 #include "ozafilesdk/io/kozapluginbase.h"
 
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozareference.h"
 
 #include <cmath>
 #include <cstring>
@@ -60,9 +61,13 @@ void KOzaPluginImportBase::Preprocess(KOzaNode* sceneRoot) {
 
 void KOzaPluginImportBase::CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix, bool) {
     const KOzaXMatrix transform(matrix);
-    node->SetDefaultT(transform.GetT());
-    node->SetDefaultR(transform.GetR());
-    node->SetDefaultS(transform.GetS());
+    // Whoever hears of a change may destroy the node.
+    const KOzaReference<KOzaNode> target = node;
+    target->SetDefaultT(transform.GetT());
+    if (target)
+        target->SetDefaultR(transform.GetR());
+    if (target)
+        target->SetDefaultS(transform.GetS());
 }
 
 bool KOzaPluginImportBase::IsExcludedOzaRoot(KOzaNode* node) {

@@ -5,7 +5,7 @@
 namespace ozaplugins_200602 {
 
 /// A pointer to an object of the SDK that somebody else owns. It becomes null when the object goes.
-template <typename T> class KOzaReference : private IKOzaReferrer {
+template <typename T> class KOzaReference final : private IKOzaReferrer {
 public:
     KOzaReference(T* object = nullptr) { Set(object); }
     KOzaReference(const KOzaReference& other) { Set(other.mObject); }

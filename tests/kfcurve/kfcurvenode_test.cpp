@@ -486,6 +486,14 @@ TEST_F(KFCurveNodeEvents, CallbacksMayDestroyTheNode) {
         {"quaternion", [](KFCurveNode& node) { node.SetUseQuaternion(true); }},
         {"visibility", [](KFCurveNode& node) { node.SetVisibility(true, true, true); }},
         {"time warp", [](KFCurveNode& node) { node.TimeWarpSet(CreateLeaf("warp")); }},
+        {"copy",
+         [](KFCurveNode& node) {
+             KFCurveNode* source = CreateNode("source", KDataTypeVector::DataType, {});
+             source->CreateLayerAt(1);
+             source->CreateLayerAt(3);
+             node.CopyFrom(source);
+             source->Destroy();
+         }},
         {"clearing", [](KFCurveNode& node) { node.Clear(); }},
         {"child", [](KFCurveNode& node) { node.Delete(0); }},
         {"end", [](KFCurveNode& node) { node.Destroy(); }},

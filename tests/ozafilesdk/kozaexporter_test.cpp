@@ -31,6 +31,10 @@ TEST_F(KOzaExporterTest, AFormatCreatesTheFileWithItsVersions) {
     EXPECT_EQ(GetVersions(), "");
     EXPECT_FALSE(mExporter->Export(*mScene));
     EXPECT_STREQ(mExporter->GetLastErrorString(), "File not created");
+    const std::string missing = GetPath("missing/scene.oza");
+    mExporter->Initialize(missing.c_str());
+    EXPECT_FALSE(mExporter->Export(*mScene));
+    EXPECT_EQ(mExporter->GetLastErrorString(), "Unable to create file " + missing);
 
     mExporter->Initialize(GetPath("scene.oza").c_str());
     mExporter->SetFileFormat(KOzaExporter::eOZABinary);

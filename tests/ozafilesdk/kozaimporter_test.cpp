@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <sys/stat.h>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -121,13 +122,25 @@ TEST_F(FrontEndTest, OtherFilesHaveTheirFormatFromTheirExtension) {
     EXPECT_FALSE(mImporter->Import(*mScene));
     EXPECT_EQ(mImporter->GetFileFormat(), Importer::eDxf);
     EXPECT_EQ(mImporter->GetTakeCount(), 0);
+
+    // The next file has its own, unless the caller chose one.
+    mImporter->Initialize("scene.obj");
+    EXPECT_FALSE(mImporter->Import(*mScene));
+    EXPECT_EQ(mImporter->GetFileFormat(), Importer::eObj);
+    mImporter->SetFileFormat(Importer::eDxf);
+    mImporter->Initialize("scene.txt");
+    EXPECT_EQ(mImporter->GetFileFormat(), Importer::eDxf);
 }
 
 TEST_F(FrontEndTest, WhatCannotBeOpenedSaysWhy) {
     EXPECT_FALSE(mImporter->FileOpen());
     EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eUninitializedFileName);
-    EXPECT_FALSE(mImporter->Initialize(GetPath("missing.oza").c_str()));
-    EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileNotOpened);
+    ASSERT_EQ(mkfifo(GetPath("pipe.oza").c_str(), 0600), 0);
+    for (const char* name : {"missing.oza", "pipe.oza"}) {
+        EXPECT_FALSE(mImporter->Initialize(GetPath(name).c_str()));
+        EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileNotOpened);
+    }
+    EXPECT_FALSE(Export("pipe.oza", Exporter::eOZABinary));
 
     WriteSceneOfVersion("7.0.0", "7000");
     EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()));
@@ -187,6 +200,15 @@ TEST_F(FrontEndTest, ChoicesOfTheCallerStandAboveTheFile) {
         EXPECT_TRUE(scene->FindTakeName("Run"));
         EXPECT_FALSE(scene->FindTakeName("Walk"));
     }
+
+    // Options may bring the importer's own scene information.
+    KStreamOptionsOza own;
+    own.mSceneInfo = mManager->CreateKOzaSceneInfo();
+    own.mSceneInfo->mTitle = "Runner";
+    mImporter->GetImportOptionsInfo(&own);
+    own.mSceneInfo = mImporter->GetSceneInfo();
+    mImporter->GetImportOptionsInfo(&own);
+    EXPECT_STREQ(mImporter->GetSceneInfo()->mTitle, "Runner");
 }
 
 /// The product tries every cut of a small text, the slower builds with sanitizers a share. Those of gcc say
@@ -365,6 +387,24 @@ TEST_F(FrontEndTest, WhoeverListensToTheSceneMayDestroyWhatJoinsIt) {
             mManager->DestroyKOzaScene(scene, true);
         }
     }
+}
+
+TEST_F(FrontEndTest, WhoeverHearsOfTheProgressMayCloseTheFile) {
+    static Exporter* exporter;
+    exporter = mExporter;
+    KStreamOptionsOza options;
+    options.ProgressCallback = [](const char*, const char*, float) { exporter->FileClose(); };
+    mExporter->Initialize(GetPath("scene.oza").c_str());
+    mExporter->SetFileFormat(Exporter::eOZA5Binary);
+    EXPECT_TRUE(mExporter->Export(*mScene, &options));
+
+    static Importer* importer;
+    importer = mImporter;
+    ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str()));
+    options.ProgressCallback = [](const char*, const char*, float) { importer->Initialize("other.dxf"); };
+    EXPECT_TRUE(mImporter->Import(*mScene, &options));
+    EXPECT_EQ(GetHierarchy(*mScene), "/Arm ");
+    EXPECT_FALSE(mImporter->Import(*mScene));
 }
 
 TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {

@@ -145,6 +145,8 @@ TEST_F(KOzaNodeFinderTest, FindsWhatGeometriesUse) {
     finder.GetGenericNodeArray().Add(generic);
     EXPECT_TRUE(finder.CheckGenericNodeName("Note"));
     EXPECT_THAT(ToVector(finder.GetDuplicateGenericNodeArray()), ElementsAre(generic));
+    finder.GetGenericNodeArray().Clear();
+    EXPECT_FALSE(finder.CheckGenericNodeName("Note"));
 }
 
 } // namespace

@@ -89,6 +89,9 @@ TEST_F(PivotReplacementTest, RotationsBecomeNodesAndComeBack) {
 
     for (KOzaNode* node : {arm, leg})
         node->SetPivotState(kSource, KOzaNode::ePivotReference);
+    // So are pivot nodes of files, where the rotation is not inverted.
+    KOzaNode* finger = hand->GetChild(0);
+    finger->GetChild(0)->SetPivotState(kSource, KOzaNode::ePivotReference);
     // Files of other programs have no rotation space.
     arm->SetRotationActive(false);
     arm->SetRotationOrder(kSource, eEulerZYX);
@@ -96,6 +99,7 @@ TEST_F(PivotReplacementTest, RotationsBecomeNodesAndComeBack) {
     EXPECT_EQ(GetTree(), "RootNode(Leg()Arm_ncl1_2(Ring()Hand(Finger())))");
     EXPECT_EQ(arm->GetPreRotation(kSource), KOzaVector4(10, 0, 0, 1));
     EXPECT_EQ(arm->GetPostRotation(kSource), KOzaVector4(0, 20, 0, 1));
+    EXPECT_EQ(finger->GetPostRotation(kSource), KOzaVector4(0, 0, -40, 1));
     EXPECT_EQ(GetDefaultT(*arm), KOzaVector4(1, 2, 3, 1));
     EXPECT_EQ(run->GetTranslationX()->Evaluate(KTime(0)), 7);
     EXPECT_EQ(run->GetTranslationY()->GetValue(), 8);
@@ -112,12 +116,17 @@ TEST_F(PivotReplacementTest, RotationsBecomeNodesAndComeBack) {
     EXPECT_EQ(state, KOzaNode::ePivotActive);
 }
 
-TEST_F(PivotReplacementTest, PreRotationKeepsTheNodeInPlace) {
-    KOzaNode* arm = AddTurned("Arm", mRoot, {10, 20, 30, 1}, KOzaVector4());
+TEST_F(PivotReplacementTest, NodesStayInPlace) {
+    // As joints do, these take over no scaling.
+    KOzaNode* shoulder = CreateNode("Shoulder", mRoot);
+    shoulder->SetDefaultS({1, 2, 3, 1});
+    KOzaNode* arm = AddTurned("Arm", shoulder, {10, 20, 30, 1}, {40, 0, 50, 1});
     arm->SetDefaultT({1, 2, 3, 1});
     arm->SetDefaultR({5, 0, 50, 1});
     KOzaNode* hand = CreateNode("Hand", arm);
     hand->SetDefaultT({4, 5, 6, 1});
+    for (KOzaNode* node : {arm, hand})
+        node->SetTransformationInheritType(eInheritRrs);
     const KOzaXMatrix before = hand->GetGlobalFromDefaultTake();
     const auto expectSamePlace = [&] {
         for (KOzaNode* node : {arm, hand})
@@ -133,9 +142,12 @@ TEST_F(PivotReplacementTest, PreRotationKeepsTheNodeInPlace) {
     expectSamePlace();
 }
 
-TEST_F(PivotReplacementTest, RotationsWithoutEffectGetNone) {
+TEST_F(PivotReplacementTest, OnlyRotationsThatANodeCanReplaceGetOne) {
     AddTurned("Unused", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetRotationActive(false);
     AddTurned("Limits", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetUseRotationSpaceForLimitOnly(kSource, true);
+    AddTurned("Door", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetRotationPivot(kSource, {1, 0, 0, 1});
+    // What stands below a camera does not turn it.
+    AddTurned("Eye", mRoot, KOzaVector4(), {0, 90, 0, 1})->SetNodeAttribute(mManager->CreateKOzaCamera());
     const std::string tree = GetTree();
     Export();
     EXPECT_EQ(GetTree(), tree);
@@ -153,6 +165,23 @@ TEST_F(PivotReplacementTest, NodesOfUsersStay) {
     const std::string tree = GetTree();
     Import();
     EXPECT_EQ(GetTree(), tree);
+}
+
+TEST_F(PivotReplacementTest, WhoeverListensMayDestroyTheNode) {
+    for (const bool isImport : {false, true}) {
+        bool hasHappened = true;
+        for (int step = 0; hasHappened; ++step) {
+            KOzaNode* arm = AddTurned("Arm", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1});
+            CreateNode("Hand", arm);
+            if (isImport)
+                Export();
+            const Interruption interruption(*arm, step, [&] { mManager->DestroyKOzaNode(arm, true); });
+            isImport ? Import() : void(Export());
+            hasHappened = interruption.HasHappened();
+            while (KOzaNode* child = mRoot->GetChild(0))
+                mManager->DestroyKOzaNode(child, true);
+        }
+    }
 }
 
 TEST_F(PivotReplacementTest, ManyLevelsAndTakesByName) {

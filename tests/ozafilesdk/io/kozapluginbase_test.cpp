@@ -65,6 +65,11 @@ TEST_F(KOzaPluginImportBaseTest, TheSceneGetsTheWorldTransform) {
     KOzaVector4 vector;
     EXPECT_EQ(scene->GetDefaultT(vector), KOzaVector4(1, 2, 3, 1));
     EXPECT_EQ(scene->GetDefaultS(vector), KOzaVector4(2, 2, 2, 1));
+
+    KOzaNode* ended = CreateNode("Ended");
+    const Interruption interruption(*ended, 0, [&] { mManager->DestroyKOzaNode(ended, true); });
+    import.Preprocess(ended);
+    EXPECT_TRUE(interruption.HasHappened());
 }
 
 } // namespace
