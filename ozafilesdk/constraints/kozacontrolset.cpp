@@ -232,8 +232,8 @@ void KOzaControlSet::ToPlug(KOzaControlSetPlug& plug) const {
     properties.ControlSetTypeSet(mType);
     properties.UseAxisSet(mUseAxis);
 
-    // Whoever hears of a new node may end the plug.
-    KPlugWatch watch(&properties);
+    // Whoever hears of a new node may end the plug, or the character with this.
+    KPlugWatch watch(&properties, mOwner.GetPropertyHandler());
     for (int i = 0; i < kCharacterNodeCount && watch.IsAlive(); ++i) {
         if (properties.mLinks[i].IsDeclared())
             properties.mLinks[i].SetNodes(GetLinkNodes(i));

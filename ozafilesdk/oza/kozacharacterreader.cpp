@@ -26,16 +26,16 @@ void ReadVector(KOza& file, const char* name, KOzaVector4& vector) {
             vector[axis] = file.FieldReadD();
 }
 
-/// Reads one character from its block, which is open.
+/// Reads one character from its block, which is open. Whoever hears of a change may end it.
 class CharacterReader {
 public:
     CharacterReader(KOzaReadContext& context, KOzaCharacter& character)
-        : mContext(context), mFile(context.File), mCharacter(character),
+        : mContext(context), mFile(context.File), mCharacter(&character),
           mIsBefore(context.IsBeforeVersion6()) {}
 
     void Read() {
         if (!mIsBefore)
-            mContext.ReadProperties(mCharacter);
+            mContext.ReadProperties(*mCharacter);
         for (const CharacterNodeBlock& row : kCharacterNodeBlocks)
             if (const KOza::ReadBlock block{mFile, row.Name})
                 ReadKOzaCharacterLink(row.Node);
@@ -46,13 +46,16 @@ public:
             ReadKOzaFilterSet();
             const char* controlSet =
                 mFile.FieldGetInstanceCount("CONTROLSET") > 0 ? "CONTROLSET" : "KV_CONTROLSET";
-            if (const KOza::ReadBlock block{mFile, controlSet})
-                ReadKOzaControlSet(mCharacter.GetControlSet());
-            mCharacter.GetPropertyHandler()->FilterSetToProperties();
-        } else
-            mCharacter.GetPropertyHandler()->PropertiesToFilterSet();
-        mCharacter.UpdateDefaultTakeFromProperties();
-        mCharacter.PublishProperties();
+            if (const KOza::ReadBlock block{mFile, controlSet}; block && mCharacter)
+                ReadKOzaControlSet(mCharacter->GetControlSet());
+            if (mCharacter)
+                mCharacter->GetPropertyHandler()->FilterSetToProperties();
+        } else if (mCharacter)
+            mCharacter->GetPropertyHandler()->PropertiesToFilterSet();
+        if (mCharacter)
+            mCharacter->UpdateDefaultTakeFromProperties();
+        if (mCharacter)
+            mCharacter->PublishProperties();
     }
 
 private:
@@ -83,12 +86,14 @@ private:
     }
 
     void ReadKOzaCharacterLink(ECharacterNodeId id) {
+        if (!mCharacter)
+            return;
         KOzaCharacterLink link;
         if (mIsBefore)
             link.mNode = ReadModel();
         else
             // The connections bring the nodes, before or after this.
-            mCharacter.GetCharacterLink(id, &link);
+            mCharacter->GetCharacterLink(id, &link);
         link.mTemplateName = mFile.FieldReadC("NAME", "");
         for (const CharacterOffset& offset : kCharacterOffsets)
             for (int axis = 0; axis < 3; ++axis)
@@ -98,7 +103,7 @@ private:
         link.mHasRotationSpace = static_cast<bool>(space);
         if (space)
             ReadKOzaCharacterLinkRotationSpace(link);
-        mCharacter.SetCharacterLink(id, link, true);
+        mCharacter->SetCharacterLink(id, link, true);
     }
 
     void ReadKOzaCharacterLinkRotationSpace(KOzaCharacterLink& link) {
@@ -121,7 +126,9 @@ private:
     }
 
     void ReadKOzaFilterSet() {
-        KOzaFilterSet& filterSet = mCharacter.GetFilterSet();
+        if (!mCharacter)
+            return;
+        KOzaFilterSet& filterSet = mCharacter->GetFilterSet();
         const KOza::ReadBlock block{mFile, "FILTERSET"};
         while (const KOza::ReadField field{mFile, "PARAM"}) {
             const KOza::ReadBlock parameter{mFile};
@@ -191,13 +198,13 @@ private:
 
     KOzaReadContext& mContext;
     KOza& mFile;
-    KOzaCharacter& mCharacter;
+    const KOzaReference<KOzaCharacter> mCharacter;
     bool mIsBefore;
 };
 
 /// What a "CHARACTER" block says of the character's input: other blocks may stand behind it.
 struct CharacterInput {
-    KOzaCharacter* Character;
+    KOzaReference<KOzaCharacter> Character;
     int Type;
     int Index;
 };
@@ -205,19 +212,22 @@ struct CharacterInput {
 void ConnectInput(KOzaReadContext& context, const CharacterInput& input,
                   const std::vector<CharacterInput>& all) {
     KOzaScene& scene = context.Scene;
-    KOzaCharacter& character = *input.Character;
-    KOzaControlSetPlug* plug = nullptr;
-    if (character.GetControlSet().GetType() != 0) {
-        const KString name = character.GetNameWithoutNameSpacePrefix() + "_Ctrl";
+    const KOzaReference<KOzaCharacter>& character = input.Character;
+    KOzaReference<KOzaControlSetPlug> plug;
+    if (character && character->GetControlSet().GetType() != 0) {
+        const KString name = character->GetNameWithoutNameSpacePrefix() + "_Ctrl";
         plug = scene.GetControlSetPlug(scene.CreateControlSetPlug(name));
         if (plug)
-            character.GetControlSet().ToPlug(*plug);
+            character->GetControlSet().ToPlug(*plug);
     }
+    // Whoever hears of the plug's nodes may end it, or the character.
+    if (!character)
+        return;
     if (input.Type == eCharacterInputCharacter && input.Index >= 0 &&
         input.Index < static_cast<int>(all.size()))
-        character.SetInput(eCharacterInputCharacter, all[input.Index].Character);
+        character->SetInput(eCharacterInputCharacter, all[input.Index].Character);
     else if (input.Type == eCharacterInputControlSet && plug)
-        character.SetInput(eCharacterInputControlSet, plug);
+        character->SetInput(eCharacterInputControlSet, plug);
 }
 
 /// The scene of a pose, from the block that is open.

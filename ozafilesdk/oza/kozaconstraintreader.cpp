@@ -44,13 +44,15 @@ KOzaConstraint* ReadKOzaConstraint(KOzaReadContext& context, const char* name, c
         !context.Options.GetOption(isCharacter ? Options::kCharacters : Options::kConstraints))
         return nullptr;
     if (isCharacter) {
-        KOzaCharacter* character = context.Scene.GetCharacter(context.Scene.CreateCharacter(name));
+        // Whoever hears of it may end it.
+        const KOzaReference<KOzaCharacter> character =
+            context.Scene.GetCharacter(context.Scene.CreateCharacter(name));
         if (character)
             ReadKOzaCharacter(context, *character);
         return character;
     }
 
-    KOzaConstraint* constraint = context.Manager.CreateKOzaConstraint(name, type);
+    const KOzaReference<KOzaConstraint> constraint = context.Manager.CreateKOzaConstraint(name, type);
     if (!constraint)
         return nullptr;
     context.ReadProperties(*constraint);

@@ -13,6 +13,7 @@
 #include "ozafilesdk/oza/kozatakeblocks.h"
 #include "token/ktemporaryfilemanager.h"
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -72,7 +73,7 @@ void ReadTextureBeforeVersion6(KOzaReadContext& context, KOzaTexture& texture) {
     texture.SetRotation(values[0], values[1], values[2]);
     file.FieldReadDn("Scaling", values, one, 2);
     texture.SetScale(values[0], values[1]);
-    texture.SetDefaultAlpha(file.FieldReadD("TextureAlpha", texture.GetDefaultAlpha()));
+    texture.SetDefaultAlpha(std::clamp(file.FieldReadD("TextureAlpha", texture.GetDefaultAlpha()), 0.0, 1.0));
     ReadPlacement(file, texture);
     texture.SetMappingType(static_cast<KOzaTexture::EMappingType>(
         kMappingTypes.GetValue(file.FieldReadC("Texture_Mapping_Type", ""))));
@@ -183,14 +184,23 @@ void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
 
 // Merging.
 
-/// Puts the survivor wherever the duplicate was used.
-template <typename Medium> void Replace(Medium& duplicate, Medium& survivor) {
-    KOzaPropertyHandler* handler = duplicate.GetPropertyHandler();
-    for (int i = handler->GetDstCount() - 1; i >= 0; --i) {
-        KPlug* user = handler->GetDst(i);
-        if (!user->IsConnectedSrc(survivor.GetPropertyHandler()))
-            user->ConnectSrc(survivor.GetPropertyHandler());
+/// Puts the survivor wherever the duplicate was used. Whoever hears of it may end either.
+template <typename Medium>
+void Replace(const KOzaReference<Medium>& duplicate, const KOzaReference<Medium>& survivor) {
+    for (int i = duplicate ? duplicate->GetPropertyHandler()->GetDstCount() - 1 : -1; i >= 0; --i) {
+        if (!duplicate || !survivor)
+            return;
+        KPlug* user = duplicate->GetPropertyHandler()->GetDst(i);
+        if (user && !user->IsConnectedSrc(survivor->GetPropertyHandler()))
+            user->ConnectSrc(survivor->GetPropertyHandler());
     }
+}
+
+/// The key with numbers behind it. Equal numbers make equal keys, 0 and -0 too.
+KString AddToKey(KString key, std::initializer_list<double> numbers) {
+    for (const double number : numbers)
+        key += "|" + KString(number + 0.0);
+    return key;
 }
 
 /// Of the entity's media that are equal, the first takes the place of the others. Only those that the key
@@ -201,7 +211,7 @@ void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<M
                       const std::function<void(Medium*)>& destroy) {
     std::map<KString, std::vector<Medium*>, IsBefore> survivors;
     std::map<Medium*, Medium*> replaced;
-    std::vector<Medium*> duplicates;
+    std::vector<std::pair<KOzaReference<Medium>, KOzaReference<Medium>>> duplicates;
     for (int i = 0; i < count; ++i) {
         Medium* medium = get(i);
         std::vector<Medium*>& alike = survivors[getKey(*medium)];
@@ -211,7 +221,7 @@ void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<M
             alike.push_back(medium);
         else {
             replaced[medium] = *found;
-            duplicates.push_back(medium);
+            duplicates.emplace_back(medium, *found);
         }
     }
     if (duplicates.empty())
@@ -227,9 +237,10 @@ void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<M
                     element->mDirectArray.SetAt(j, found->second);
         }
     }
-    for (Medium* duplicate : duplicates) {
-        Replace(*duplicate, *replaced[duplicate]);
-        destroy(duplicate);
+    for (const auto& [duplicate, survivor] : duplicates) {
+        Replace(duplicate, survivor);
+        if (duplicate)
+            destroy(duplicate);
     }
 }
 
@@ -327,14 +338,21 @@ void RemoveDuplicateTextures(KOzaReadContext& context) {
         context, entity.GetTextureCount(), [&](int i) { return entity.GetTexture(i); },
         [&](const KOzaTexture& texture) {
             // Of two textures that look alike at first, one may move, and takes know it by its whole name.
-            if (context.AnimatedTextures.count(&texture) > 0)
-                return KString("animated ") + texture.GetName();
-            // These are no part of the comparison, but are seen.
-            KString key = texture.GetComparedName();
-            for (const int mode :
-                 {int(texture.GetWrapModeU()), int(texture.GetWrapModeV()), int(texture.GetBlendMode())})
-                key = key + "|" + mode;
-            return key + "|" + texture.GetMediaName();
+            KString key = KString("animated ") + texture.GetName();
+            // The modes are no part of the comparison, but are seen.
+            if (context.AnimatedTextures.count(&texture) == 0)
+                key = AddToKey(texture.GetComparedName(),
+                               {double(texture.GetWrapModeU()), double(texture.GetWrapModeV()),
+                                double(texture.GetBlendMode())}) +
+                      "|" + texture.GetMediaName();
+            // Thousands of one name may show different parts of an image.
+            const KOzaVector2& translation = texture.GetUVTranslation();
+            const KOzaVector2& scaling = texture.GetUVScaling();
+            return AddToKey(key, {texture.GetTranslationU(), texture.GetTranslationV(),
+                                  texture.GetRotationU(), texture.GetRotationV(), texture.GetRotationW(),
+                                  texture.GetScaleU(), texture.GetScaleV(), texture.GetDefaultAlpha(),
+                                  translation[0], translation[1], scaling[0], scaling[1],
+                                  double(texture.GetCroppingLeft()), double(texture.GetCroppingTop())});
         },
         [&](KOzaTexture* texture) { context.Manager.DestroyKOzaTexture(texture); });
 }
@@ -343,7 +361,15 @@ void RemoveDuplicateMaterials(KOzaReadContext& context) {
     KOzaEntity& entity = *context.Scene.GetEntity();
     RemoveDuplicates<KOzaMaterial, KOzaLayerElementMaterial>(
         context, entity.GetMaterialCount(), [&](int i) { return entity.GetMaterial(i); },
-        [](const KOzaMaterial& material) { return KString(material.GetName()); },
+        [](const KOzaMaterial& material) {
+            KString key = AddToKey(material.GetName(), {material.GetOpacity(), material.GetShininess(),
+                                                        material.GetReflectivity()});
+            for (const MaterialColor& row : kMaterialColors) {
+                const KOzaColor color = (material.*row.Get)();
+                key = AddToKey(key, {color.mRed, color.mGreen, color.mBlue});
+            }
+            return key;
+        },
         [&](KOzaMaterial* material) { context.Manager.DestroyKOzaMaterial(material); });
 }
 

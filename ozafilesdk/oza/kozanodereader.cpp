@@ -300,9 +300,11 @@ void ReadUserProperties(KOzaReadContext& context, KOzaNode& node) {
         if (!block)
             continue;
         KString name = file.FieldReadC("Name", "UserProp");
-        const KString type = file.FieldReadC("Type", "");
+        KString type = file.FieldReadC("Type", "");
         const KString label = file.FieldReadC("Label", "");
-        if (type.CompareNoCase("Vector") != 0)
+        if (type.CompareNoCase("Vector") == 0)
+            type = "Vector";
+        else
             name = name + " (" + type + ")";
         KOzaUserProperty* property = context.Manager.CreateKOzaUserProperty(name, type, label);
         if (!property)

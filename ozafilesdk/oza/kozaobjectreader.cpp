@@ -36,10 +36,12 @@ void ReadModel(KOzaReadContext& context, const ObjectHead& head) {
 }
 
 void ReadGenericNode(KOzaReadContext& context, const ObjectHead& head) {
-    KOzaGenericNode* node = context.Manager.CreateKOzaGenericNode(head.Name);
+    const KOzaReference<KOzaGenericNode> node = context.Manager.CreateKOzaGenericNode(head.Name);
     ReadKOzaGenericNode(context, *node);
     context.Scene.AddGenericNode(node);
-    context.Register(*node);
+    // Whoever heard of it may have ended it.
+    if (node)
+        context.Register(*node);
 }
 
 void ReadMaterial(KOzaReadContext& context, const ObjectHead& head) {

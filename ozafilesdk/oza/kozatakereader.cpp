@@ -195,10 +195,10 @@ struct AnimatedNames {
     explicit AnimatedNames(KOzaScene& scene) : Nodes(*scene.GetRootNode()) {
         for (int i = 0; i < scene.GetConstraintCount(); ++i)
             if (KOzaConstraint* constraint = scene.GetConstraint(i))
-                Constraints.Add(constraint->GetName(), constraint);
+                Constraints.Add(constraint->GetName(), constraint, constraint->GetPropertyHandler());
     }
     KOzaNodeNames Nodes;
-    KNameMap<KOzaConstraint> Constraints{true};
+    KWeakNameMap<KOzaConstraint> Constraints;
 };
 
 /// Reads one take into the objects of the scene.
@@ -362,24 +362,29 @@ bool ReadAnimation(KOzaReadContext& context) {
     bool isRead = true;
     if (const KOza::ReadBlock takes{file, "Takes"}) {
         const AnimatedNames names(scene);
+        KNameMap<KOzaTakeInfo> infos(true);
+        for (KOzaTakeInfo* info : context.Options.mTakeInfos)
+            infos.Add(info->mName, info);
         while (const KOza::ReadField take{file, "Take"}) {
             const KString name = file.FieldReadC();
-            const auto& infos = context.Options.mTakeInfos;
-            const auto* found = std::find_if(infos.begin(), infos.end(),
-                                             [&](const KOzaTakeInfo* info) { return info->mName == name; });
-            if (name.IsEmpty() || found == infos.end() || !(*found)->mSelect)
+            KOzaTakeInfo* found = infos.Find(name);
+            if (name.IsEmpty() || !found || !found->mSelect)
                 continue;
             const KOza::ReadBlock content{file};
             if (!content)
                 continue;
 
-            KOzaTakeInfo& info = **found;
+            KOzaTakeInfo& info = *found;
             if (TakeReader(context, names, info).Read()) {
                 // In the scene, the take has its new name only.
                 KOzaTakeInfo sceneInfo = info;
                 if (!info.mImportName.IsEmpty())
                     sceneInfo.mName = info.mImportName;
-                scene.SetTakeInfo(sceneInfo);
+                // A scene has the takes of its objects. One in which nothing moves has its span all the same.
+                if (!scene.SetTakeInfo(sceneInfo)) {
+                    scene.GetRootNode()->CreateTakeNode(sceneInfo.mName);
+                    scene.SetTakeInfo(sceneInfo);
+                }
             } else
                 isRead = false;
             KGetGlobalProgress()->UpdateSection();

@@ -3,6 +3,7 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
+#include <limits>
 #include <set>
 #include <tuple>
 
@@ -46,31 +47,36 @@ public:
     int GetNextPoseNumber() { return mNextPoseNumber++; }
 
     void Add(KOzaPoseInfo& entry) {
-        mPlaces.insert(GetPlace(entry, nullptr));
+        Insert(entry, nullptr);
         if (entry.Node) {
-            mPlaces.insert(GetPlace(entry, entry.Node));
+            Insert(entry, entry.Node);
             entry.Node->AddReferrer(this);
         }
     }
     void Remove(KOzaPoseInfo& entry) {
-        mPlaces.erase(GetPlace(entry, nullptr));
-        if (entry.Node && mPlaces.erase(GetPlace(entry, entry.Node)) > 0)
+        Erase(entry, nullptr);
+        if (entry.Node && Erase(entry, entry.Node))
             entry.Node->RemoveReferrer(this);
     }
 
     void Rename(KOzaPoseInfo& entry, const char* name) {
-        // The place moves along, which needs no memory.
+        // The places move along, which needs no memory.
         auto place = mPlaces.extract(GetPlace(entry, nullptr));
+        auto matrixPlace = mPlaces.extract(GetMatrixPlace(entry, nullptr));
         entry.Name = name;
-        place.value().Name = SkipPrefix(entry.Name);
-        mPlaces.insert(std::move(place));
+        for (auto* moved : {&place, &matrixPlace}) {
+            if (moved->empty())
+                continue;
+            moved->value().Name = SkipPrefix(entry.Name);
+            mPlaces.insert(std::move(*moved));
+        }
     }
 
     /// The first entry of a pose with that node, or for a null node, with that name.
     KOzaPoseInfo* Find(const KOzaPose& pose, const char* nodeName, const KOzaNode* node) const {
-        const Place place{node, SkipPrefix(nodeName), pose.mNumber, 0, nullptr};
+        const Place place{node, SkipPrefix(nodeName), nullptr, pose.mNumber, 0, nullptr};
         const auto found = mPlaces.lower_bound(place);
-        return found != mPlaces.end() && found->IsSameNode(place) && found->PoseNumber == pose.mNumber
+        return found != mPlaces.end() && found->IsSameList(place) && found->PoseNumber == pose.mNumber
                    ? found->Entry
                    : nullptr;
     }
@@ -78,19 +84,43 @@ public:
     /// Calls the function for the first such entry of each pose, in the order of the poses.
     template <typename Function>
     void ForAllPoses(const char* nodeName, const KOzaNode* node, Function function) const {
-        Place place{node, SkipPrefix(nodeName), 0, 0, nullptr};
-        for (auto found = mPlaces.lower_bound(place); found != mPlaces.end() && found->IsSameNode(place);
+        Place place{node, SkipPrefix(nodeName), nullptr, 0, 0, nullptr};
+        for (auto found = mPlaces.lower_bound(place); found != mPlaces.end() && found->IsSameList(place);
              found = mPlaces.lower_bound(place)) {
             function(*found->Entry);
             place.PoseNumber = found->PoseNumber + 1;
         }
     }
 
+    /// Whether another bind pose in a scene has such an entry with another matrix. Of those that share a
+    /// matrix, one is asked.
+    bool IsBoundOtherwise(const KOzaPose& pose, const char* nodeName, const KOzaNode* node,
+                          const KOzaMatrix& matrix) const {
+        Place last{node, SkipPrefix(nodeName), nullptr, kLastNumber, kLastNumber, nullptr};
+        auto found = mPlaces.upper_bound(last);
+        while (found != mPlaces.end() && found->CompareNode(last) == 0) {
+            const KOzaPose& other = *found->Entry->mPose;
+            if (&other == &pose || other.mSceneCount == 0) {
+                ++found;
+                continue;
+            }
+            if (!(*found->Matrix == matrix))
+                return true;
+            last.Matrix = found->Matrix;
+            found = mPlaces.upper_bound(last);
+        }
+        return false;
+    }
+
 private:
-    /// Each entry has one place by its name, where Node is null, and if it has a node, one by that.
+    static constexpr int kLastNumber = std::numeric_limits<int>::max();
+
+    /// Each entry has one place by its name, where Node is null, and if it has a node, one by that. Those of
+    /// bind poses have the same places again behind the others, in the order of their matrices.
     struct Place {
         const KOzaNode* Node;
         const char* Name;
+        const KOzaMatrix* Matrix;
         int PoseNumber;
         int Number;
         KOzaPoseInfo* Entry;
@@ -100,23 +130,50 @@ private:
                 return std::less<>()(Node, other.Node) ? -1 : 1;
             return Node ? 0 : std::strcmp(Name, other.Name);
         }
-        bool IsSameNode(const Place& other) const { return CompareNode(other) == 0; }
+        /// Any order will do in which equal ones meet.
+        int CompareMatrix(const Place& other) const {
+            if (!Matrix || !other.Matrix)
+                return (Matrix != nullptr) - (other.Matrix != nullptr);
+            return std::memcmp(Matrix, other.Matrix, sizeof(KOzaMatrix));
+        }
+        bool IsSameList(const Place& other) const {
+            return CompareNode(other) == 0 && CompareMatrix(other) == 0;
+        }
         bool operator<(const Place& other) const {
-            const int order = CompareNode(other);
-            return order < 0 ||
-                   (order == 0 && std::tie(PoseNumber, Number) < std::tie(other.PoseNumber, other.Number));
+            if (const int order = CompareNode(other))
+                return order < 0;
+            if (const int order = CompareMatrix(other))
+                return order < 0;
+            return std::tie(PoseNumber, Number) < std::tie(other.PoseNumber, other.Number);
         }
     };
 
     static Place GetPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
-        return {node, node ? "" : SkipPrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
+        return {node,  node ? "" : SkipPrefix(entry.Name), nullptr, entry.mPose->mNumber, entry.mNumber,
+                &entry};
+    }
+    static Place GetMatrixPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
+        Place place = GetPlace(entry, node);
+        place.Matrix = &entry.Matrix;
+        return place;
+    }
+
+    void Insert(KOzaPoseInfo& entry, const KOzaNode* node) {
+        if (entry.mPose->IsBindPose())
+            mPlaces.insert(GetMatrixPlace(entry, node));
+        mPlaces.insert(GetPlace(entry, node));
+    }
+    /// Whether it was there as a whole.
+    bool Erase(KOzaPoseInfo& entry, const KOzaNode* node) {
+        mPlaces.erase(GetMatrixPlace(entry, node));
+        return mPlaces.erase(GetPlace(entry, node)) > 0;
     }
 
     /// The names of the node remain.
     void ObjectDestroyed(KOzaManaged& object) override {
-        const Place place{static_cast<KOzaNode*>(&object), "", 0, 0, nullptr};
+        const Place place{static_cast<KOzaNode*>(&object), "", nullptr, 0, 0, nullptr};
         auto found = mPlaces.lower_bound(place);
-        while (found != mPlaces.end() && found->IsSameNode(place)) {
+        while (found != mPlaces.end() && found->CompareNode(place) == 0) {
             found->Entry->Node = nullptr;
             found = mPlaces.erase(found);
         }
@@ -159,14 +216,7 @@ int KOzaPose::Find(const char* nodeName) const {
 }
 
 int KOzaPose::Add(const char* nodeName, KOzaNode* node, const KOzaMatrix& matrix, bool local) {
-    bool isRefused = false;
-    if (mIsBindPose) {
-        mIndex.ForAllPoses(nodeName, node, [&](const KOzaPoseInfo& entry) {
-            const KOzaPose& pose = *entry.mPose;
-            if (&pose != this && pose.mIsBindPose && pose.mSceneCount > 0)
-                isRefused |= !(entry.Matrix == matrix);
-        });
-    }
+    const bool isRefused = mIsBindPose && mIndex.IsBoundOtherwise(*this, nodeName, node, matrix);
     const KOzaPoseInfo* known = mIndex.Find(*this, nodeName, node);
     if (isRefused || (known && !(known->Matrix == matrix)))
         return -1;

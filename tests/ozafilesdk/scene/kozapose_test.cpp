@@ -49,6 +49,11 @@ TEST_F(KOzaPoseTest, ANodeHasOneBindMatrix) {
     EXPECT_EQ(other->Add("Arm", mArm, MakeMatrix(1), true), 0);
     EXPECT_EQ(mRest->Add("Arm", mArm, MakeMatrix(2), false), 0);
 
+    // It goes by the name that the entry has now.
+    mBind->ReplaceNodeName(0, "Foot");
+    EXPECT_EQ(other->Add("Foot", nullptr, MakeMatrix(2), false), -1);
+    EXPECT_EQ(other->Add("Leg", nullptr, MakeMatrix(2), false), 1);
+
     // Poses that no scene lists do not count.
     mScene->RemovePose(mBind);
     mScene->RemovePose(other);
