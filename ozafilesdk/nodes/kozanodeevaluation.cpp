@@ -78,10 +78,12 @@ KFCurveNode* KOzaNode::FindTransformChannel(const KOzaTakeNode* takeNode, ETrans
     return takeNode ? takeNode->FindTransformChannel(names[part]) : nullptr;
 }
 
-/// The time at which a channel plays, which the nodes above it may warp.
+/// The time at which a channel without a time warp of its own plays: the nearest one above it counts.
 static KTime GetChannelTime(const KFCurveNode& channel, KTime time) {
-    const KFCurveNode* parent = channel.GetParent();
-    return parent ? parent->GetWarpedTime(GetChannelTime(*parent, time), false) : time;
+    const KFCurveNode* warped = &channel;
+    while (warped && !warped->TimeWarpGet())
+        warped = warped->GetParent();
+    return warped && warped != &channel ? warped->GetWarpedTime(time, false) : time;
 }
 
 KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, bool applyLimits) {

@@ -69,17 +69,19 @@ private:
 /// what plays under a time warp the curves of the warp.
 class TimeCurves {
 public:
-    void Add(KFCurveNode& node) {
+    /// A node's own time warp takes the place of those above it.
+    void Add(KFCurveNode& node, bool isWarped = false) {
         for (KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
-            // The layers above play under it, too.
-            if (KFCurveNode* warp = layer->TimeWarpGet()) {
+            // The layers above play under it, too, with their own time warps.
+            KFCurveNode* warp = layer->TimeWarpGet();
+            if (warp && (layer == &node || !isWarped)) {
                 AddTimeWarp(*warp);
-                return;
+                isWarped = true;
             }
-            if (KFCurve* curve = layer->FCurveGet(); curve && curve->KeyGetCount() > 0)
+            if (KFCurve* curve = layer->FCurveGet(); curve && curve->KeyGetCount() > 0 && !isWarped)
                 mCurves.push_back(curve);
             for (int i = 0; i < layer->GetCount(); ++i)
-                Add(*layer->Get(i));
+                Add(*layer->Get(i), isWarped);
         }
     }
 
@@ -114,6 +116,15 @@ private:
     KSdkVector<KFCurve*> mCurves;
     KSet mTimeWarps;
 };
+
+void RemoveAnimation(KFCurveNode& node) {
+    node.LayerSet(nullptr, true);
+    node.TimeWarpSet(nullptr);
+    if (KFCurve* curve = node.FCurveGet(); curve && curve->KeyGetCount() > 0)
+        curve->KeyClear();
+    for (int i = 0; i < node.GetCount(); ++i)
+        RemoveAnimation(*node.Get(i));
+}
 
 // Merging of time warps and layers into the curves.
 
@@ -171,7 +182,8 @@ void MergeLayerAndTimeWarp(KFCurveNode& node, KFCurveNode* inheritedWarp) {
     if (IsWarping(warp) && CountSamples(*warp->FCurveGet()) == 0)
         return;
     bool isMerged = false;
-    if (node.LayerGet())
+    // Quaternions turn all angles at once, too.
+    if (node.LayerGet() || (node.GetUseQuaternion() && IsWarping(warp)))
         isMerged = MergeLayers(node, warp);
     else {
         if (IsWarping(warp) && node.FCurveGet())
@@ -283,22 +295,36 @@ private:
     void ReadObject(KOza& file, KOzaTakeNodeContainer& object, bool hasContent, const char* kind) {
         object.CreateTakeNode(GetTakeName());
         KOzaTakeNode* take = FindTake(object);
-        if (!take || !hasContent)
+        if (!take)
             return;
+        // It began as a copy of the default take, or is that of another take with its name.
         KFCurveNode* root = take->GetKFCurveNode();
+        RemoveAnimation(*root);
+        if (!hasContent)
+            return;
         while (KFCurveNodeCreate(&file, root, false, true, false)) {
         }
-        if (mContext.IsBeforeVersion6() && std::strcmp(kind, "Model") == 0)
+        const bool isNode = std::strcmp(kind, "Model") == 0;
+        if (mContext.IsBeforeVersion6() && isNode)
             if (KOzaGeometry* geometry = static_cast<KOzaNode&>(object).GetGeometry())
                 geometry->CleanShapeChannels(take);
         if (mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0)
             if (KFCurve* shininess = take->GetMaterialShininess(); shininess && IsShininessInPercent(file))
                 shininess->KeyScaleValueAndTangeant(false, 1 / kStoredShininess);
         const bool canMerge = std::strcmp(kind, "GenericNode") != 0 && std::strcmp(kind, "Constraint") != 0;
-        if (canMerge && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps))
+        if (canMerge && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)) {
+            if (isNode)
+                SetRotationOrder(static_cast<const KOzaNode&>(object), *take);
             MergeLayerAndTimeWarp(*root, nullptr);
+        }
         if (take == object.GetDefaultTakeNode())
             object.BindDefaultTake();
+    }
+
+    /// Layers and quaternions put rotations together, and not single angles.
+    static void SetRotationOrder(const KOzaNode& node, const KOzaTakeNode& take) {
+        if (KFCurveNode* rotation = take.FindTransformChannel("R"))
+            rotation->SetRotationOrder(node.GetKVTransform().GetAngleOrder().mOrder);
     }
 
     /// The last take is the one that was made last.
@@ -309,22 +335,22 @@ private:
         return nullptr;
     }
 
-    /// Those of everything that an import offset moves.
+    void AddTake(const KOzaTakeNodeContainer* object, TimeCurves& curves) const {
+        if (const KOzaTakeNode* take = object ? FindTake(*object) : nullptr)
+            curves.Add(*take->GetKFCurveNode());
+    }
+
+    /// Those that tell when the take starts.
     TimeCurves GetTimeCurves() const {
-        KOzaScene& scene = mContext.Scene;
-        KOzaEntity& entity = *scene.GetEntity();
+        KOzaEntity& entity = *mContext.Scene.GetEntity();
         TimeCurves curves;
-        const auto add = [&](const KOzaTakeNodeContainer* object) {
-            if (const KOzaTakeNode* take = object ? FindTake(*object) : nullptr)
-                curves.Add(*take->GetKFCurveNode());
-        };
-        add(scene.GetCameraSwitcher());
+        AddTake(mContext.Scene.GetCameraSwitcher(), curves);
         for (int i = 0; i < entity.GetNodeCount(); ++i)
-            add(entity.GetNode(i));
+            AddTake(entity.GetNode(i), curves);
         for (int i = 0; i < entity.GetMaterialCount(); ++i)
-            add(entity.GetMaterial(i));
+            AddTake(entity.GetMaterial(i), curves);
         for (int i = 0; i < entity.GetTextureCount(); ++i)
-            add(entity.GetTexture(i));
+            AddTake(entity.GetTexture(i), curves);
         return curves;
     }
 
@@ -344,6 +370,12 @@ private:
         if (offset == KTime(0))
             return;
 
+        // The others have to stay in step.
+        KOzaScene& scene = mContext.Scene;
+        for (int i = 0; i < scene.GetGenericNodeCount(); ++i)
+            AddTake(scene.GetGenericNode(i), curves);
+        for (int i = 0; i < scene.GetConstraintCount(); ++i)
+            AddTake(scene.GetConstraint(i), curves);
         curves.Shift(offset);
         mInfo.mLocalTimeSpan.Set(AddSaturated(mInfo.mLocalTimeSpan.GetStart(), offset),
                                  AddSaturated(mInfo.mLocalTimeSpan.GetStop(), offset));

@@ -1,5 +1,7 @@
 #include "kfcurve/kfcurvenode.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
@@ -121,6 +123,12 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
         {"time warp", [](auto&, auto& translation, auto& warp) { translation.TimeWarpSet(&warp); }, 2, 5, 0},
         {"time warp above", [](auto& transform, auto&, auto& warp) { transform.TimeWarpSet(&warp); }, 2, 5,
          0},
+        {"time warp in a time warp",
+         [](auto& transform, auto& translation, auto& warp) {
+             transform.TimeWarpSet(&warp);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 0},
         {"layer under a time warp",
          [](auto&, auto& translation, auto& warp) {
              AddLayer(translation, nullptr);
@@ -176,6 +184,38 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
     }
 }
 
+TEST_F(TakeFiles, MergeRotationsInTheOrderOfTheirNode) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
+    arm->SetRotationActive(true);
+    arm->SetRotationOrder(KOzaNode::eSourceSet, eEulerZYX);
+    scene->CreateTake("Walk");
+
+    for (const bool isLayered : {false, true}) {
+        arm->SetUseQuaternionForInterpolation(KOzaNode::eSourceSet, !isLayered);
+        Save(*scene, KOzaExporter::eOZABinary);
+        WriteTakeFile([&](auto& transform, auto&, auto& warp) {
+            KFCurveNode* rotation = transform.FindOrCreate("R", false);
+            rotation->SetLayerType(KFCL_EULER_XYZ, nullptr);
+            rotation->TimeWarpSet(&warp);
+            for (const char* axis : {"X", "Y", "Z"})
+                AddRamp(*rotation->FindOrCreate(axis)->FCurveGet(), 0, 1, 70);
+            if (isLayered)
+                AddLayer(*rotation, nullptr);
+        });
+        KOzaXMatrix turns[2];
+        for (const bool merges : {false, true}) {
+            KOzaScene& loaded = LoadWith(
+                [&](Options& options) { options.SetOption(Options::kMergeLayersAndTimeWarps, merges); });
+            turns[merges] = loaded.GetRootNode()->FindChild("Arm")->GetGlobalFromCurrentTake(Seconds(3));
+        }
+        for (int i = 0; i < 16; ++i)
+            EXPECT_NEAR(static_cast<const double*>(turns[1])[i], static_cast<const double*>(turns[0])[i],
+                        1e-4)
+                << "layered " << isLayered << ", element " << i;
+    }
+}
+
 TEST_F(TakeFiles, ComeFromFilesOfTheirOwnOnlyWhenTheseHoldTakes) {
     WriteTakeFile([](auto&, auto&, auto&) {});
     const std::string takeFile = mFolder.Read(kTakeFileName);
@@ -206,6 +246,41 @@ TEST_F(TakeFiles, GiveTakesTheirImportNames) {
         EXPECT_STREQ(scene.GetCurrentTakeName(), name);
         EXPECT_NEAR(GetTranslation(scene, name, 2)[0], 2, 1e-4);
     }
+}
+
+TEST_F(TakeFiles, BringNothingOfATakeReadBeforeThem) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
+    scene->CreateTake("Walk");
+    scene->CreateTake("Rest");
+    AddLayer(*arm->GetTakeNode(1)->FindTransformChannel("T"), nullptr);
+    Save(*scene, KOzaExporter::eOZABinary);
+    for (const char* name : {"Default", "Rest"}) {
+        KOzaScene& loaded = LoadWith([&](Options& options) { options.mTakeInfos[0]->mImportName = name; });
+        EXPECT_NEAR(GetTranslation(loaded, "Rest", 1)[1], 0, 1e-4) << name;
+    }
+}
+
+TEST_F(TakeFiles, MoveConstraintsAndGenericNodesAlong) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaConstraint* constraint = mManager->CreateKOzaConstraint("Hold", eConstraintPosition);
+    KOzaGenericNode* reference = mManager->CreateKOzaGenericNode("Reference");
+    scene->AddConstraint(constraint);
+    scene->AddGenericNode(reference);
+    using Objects = std::initializer_list<KOzaTakeNodeContainer*>;
+    for (KOzaTakeNodeContainer* object : Objects{constraint, reference}) {
+        KOzaUserProperty* size = mManager->CreateKOzaUserProperty("Size", "Real", "");
+        size->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        object->AddProperty(size);
+        object->CreateTakeNode("Walk");
+        AddRamp(*object->GetTakeNode(1)->GetPropertyAnimation(size, 0), 1, 2, 10);
+    }
+    Save(*scene, KOzaExporter::eOZABinary);
+
+    KOzaScene& loaded = LoadWith([](Options& options) { options.mTakeInfos[0]->mImportOffset = Seconds(5); });
+    for (KOzaTakeNodeContainer* object : Objects{loaded.GetConstraint(0), loaded.GetGenericNode(0)})
+        EXPECT_EQ(object->GetTakeNode(1)->GetKFCurve(nullptr, nullptr, "Size")->KeyGetTime(0), Seconds(6))
+            << object->GetName();
 }
 
 TEST_F(TakeFiles, TellTheSameWithAndWithoutSummary) {
