@@ -114,10 +114,12 @@ public:
     /// Sets the options to their defaults, and then to the states and the password.
     void SetExportOptionsInfo(KStreamOptionsOza* options) const;
 
-    /// Writes the scene, and finishes the file in any case; the next export creates it anew. Until then,
-    /// nobody may take anything out of the scene, not even the progress callback.
+    /// Writes the scene, and finishes the file in any case; the next export creates it anew.
     ///
     /// An OZA file that was there before stays as it was when the export fails.
+    ///
+    /// Whoever hears of the progress may change the scene, but not end it. The export fails when he takes
+    /// objects out.
     bool Export(KOzaScene& scene, KStreamOptions* options = nullptr);
 
     // The same for a scene within another one's file, in the form of version 5.

@@ -74,6 +74,7 @@ void KOzaEntity::ObjectDestroyed(KOzaManaged& object) {
         CountClips(*gone, false);
     for (KOzaReferenceList* list : {&mMaterials, &mTextures, &mVideos, &mGenericNodes})
         list->Forget(gone);
+    ++mDepartureCount;
 }
 
 void KOzaEntity::UseChanged(KOzaManaged& object, KOzaManaged& used, bool isUsed) {
@@ -103,6 +104,7 @@ bool KOzaEntity::RemoveNode(KOzaNode* node) {
         mError.SetLastErrorID(node ? eNodeNotOwned : eNodeIsNull);
         return false;
     }
+    ++mDepartureCount;
     if (mNodeNames)
         mNodeNames->Remove(*node);
     if (node == mRoot)
@@ -300,7 +302,10 @@ void KOzaEntity::CountUse(KOzaReferenceList& list, KOzaObject& object) {
 
 int KOzaEntity::TakeUseBack(KOzaReferenceList& list, KOzaObject* object) {
     const int error = list.Remove(object);
-    if (error < 0 && &list == &mTextures)
+    if (error >= 0)
+        return error;
+    ++mDepartureCount;
+    if (&list == &mTextures)
         CountClips(*object, false);
     return error;
 }

@@ -42,6 +42,9 @@ public:
     void FillNodeArray(KArrayTemplate<KOzaNode*>& nodes, KOzaNodeAttribute::EAttributeType type,
                        bool recursive);
 
+    /// How often a node, a medium or a generic node has left the register; see KOzaEntityWatch.
+    unsigned GetDepartureCount() const { return mDepartureCount; }
+
     // Media and generic nodes, in the order of their first use. Add counts one use more. Remove counts one
     // less, and answers false while the object is still in use or when it is not there. Names are compared
     // with their prefix.
@@ -192,7 +195,22 @@ private:
     KOzaReferenceList mVideos;
     KOzaReferenceList mGenericNodes;
     ozaplugins_200602_KBaselib::KObjectList* mObjects;
+    unsigned mDepartureCount = 0;
     KError mError;
+};
+
+/// Tells whether all that was in a register when the watch began is still there. Whoever walks over a scene
+/// and calls others meanwhile asks afterwards, before he goes on.
+class KOzaEntityWatch {
+public:
+    explicit KOzaEntityWatch(const KOzaEntity& entity)
+        : mEntity(entity), mDepartureCount(entity.GetDepartureCount()) {}
+
+    bool IsComplete() const { return mEntity.GetDepartureCount() == mDepartureCount; }
+
+private:
+    const KOzaEntity& mEntity;
+    unsigned mDepartureCount;
 };
 
 /// What the source of a media class defines for the register.

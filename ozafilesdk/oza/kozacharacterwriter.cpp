@@ -49,9 +49,9 @@ public:
     }
 
 private:
-    /// Nodes of other scenes are never named.
+    /// Null for a node that the file does not hold.
     const KOzaNode* GetOwnNode(const KOzaNode* node) const {
-        return node && node->GetEntity() == mContext.Scene.GetEntity() ? node : nullptr;
+        return mContext.IsStored(node) ? node : nullptr;
     }
 
     void WriteInput() {
@@ -254,6 +254,15 @@ void WriteControlSetPlug(KOzaWriteContext& context) {
     }
 }
 
+template <typename Writer>
+static void WritePoseScene(KOzaWriteContext& context, KOzaCharacterPose& pose, KStreamOptionsOza& options) {
+    // A file with half a pose is not to be kept.
+    Writer writer(context.Manager, context.FrontEnd);
+    if (!writer.Write(pose.GetScene(), &options, &context.File) &&
+        context.File.GetLastErrorID() == kOzaErrorNone)
+        context.File.GetError().SetLastError(kOzaErrorCanceled, writer.GetLastErrorString());
+}
+
 void WriteCharacterPose(KOzaWriteContext& context) {
     using Options = KStreamOptionsOza;
     Options options;
@@ -270,12 +279,12 @@ void WriteCharacterPose(KOzaWriteContext& context) {
             file.FieldWriteC("CharacterPose");
         const KOza::WriteBlock block(file);
         if (!isBefore) {
-            KOzaWriterOza6(context.Manager, context.FrontEnd).Write(pose.GetScene(), &options, &context.File);
+            WritePoseScene<KOzaWriterOza6>(context, pose, options);
             continue;
         }
         file.FieldWriteC("Type", "CharacterPose");
         const KOza::WriteBlock scene(file, "PoseScene");
-        KOzaWriterOza(context.Manager, context.FrontEnd).Write(pose.GetScene(), &options, &context.File);
+        WritePoseScene<KOzaWriterOza>(context, pose, options);
     }
 }
 

@@ -123,7 +123,8 @@ private:
     }
 
     void WriteFieldConnection(const End& source, KOzaObject& destination, KProperty* destinationProperty) {
-        if (!source.Object)
+        if (!source.Object || (source.Object->GetNameSpace() == KOzaObject::eNodeNameSpace &&
+                               !mContext.IsStored(static_cast<KOzaNode*>(source.Object))))
             return;
         const char kind[] = {source.Property ? 'P' : 'O', destinationProperty ? 'P' : 'O', '\0'};
         KOza& file = mContext.File;

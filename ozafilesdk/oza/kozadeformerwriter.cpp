@@ -137,13 +137,14 @@ void WriteKOzaGeometryLinks(KOzaWriteContext& context, KOzaGeometry& geometry) {
     KOza& file = context.File;
     for (int i = 0; i < geometry.GetLinkCount(); ++i) {
         const KOzaLink& link = *geometry.GetLink(i);
-        if (!link.GetLink())
+        if (!context.IsStored(link.GetLink()))
             continue;
         const KOza::WriteField field(file, "Link");
         file.FieldWriteC(link.GetLink()->GetName());
         const KOza::WriteBlock block(file);
         const KOzaNode* associateModel = link.GetAssociateModel();
-        WriteBinding(file, GetBinding(link), associateModel ? associateModel->GetName() : nullptr);
+        WriteBinding(file, GetBinding(link),
+                     context.IsStored(associateModel) ? associateModel->GetName() : nullptr);
     }
 }
 

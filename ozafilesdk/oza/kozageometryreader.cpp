@@ -307,7 +307,7 @@ void ReadKOzaGeometryTextureLayer(KOza& file, KOzaGeometry& geometry, const Text
     for (const int texture : numbers) {
         if (!textures.ValidateIndex(texture)) {
             if (isByPolygon)
-                element.mIndexArray.Add(0);
+                element.mIndexArray.Add(texture < 0 ? -1 : 0);
             continue;
         }
         if (counts[texture] == 0)

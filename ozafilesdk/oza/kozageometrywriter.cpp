@@ -28,16 +28,18 @@ void WriteIntegers(KOza& file, const char* name, const KArrayTemplate<int>& valu
 void WriteKOzaMeshPolyVertexIndex(KOza& file, const KOzaMesh& mesh) {
     if (mesh.GetPolygonCount() == 0)
         return;
-    const KOza::WriteField field(file, "PolygonVertexIndex");
-    const int* corner = mesh.GetPolygonVertices();
+    KArrayTemplate<int> corners;
+    corners.Reserve(mesh.GetPolygonVertexCount());
     for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
         const int size = mesh.GetPolygonSize(polygon);
-        if (size > 1)
-            file.FieldWriteIn(corner, size - 1);
-        if (size > 0)
-            file.FieldWriteI(~corner[size - 1]);
-        corner += size;
+        for (int i = 0; i < size; ++i) {
+            // A corner without point must not end the polygon: it gets an index behind the last point.
+            const int point = mesh.GetPolygonVertices()[corners.GetCount()];
+            const int stored = point >= 0 ? point : mesh.GetControlPointsCount();
+            corners.Add(i < size - 1 ? stored : ~stored);
+        }
     }
+    WriteIntegers(file, "PolygonVertexIndex", corners);
 }
 
 /// For each mapped item, the place of its value among the direct ones, whatever the reference mode.
@@ -334,8 +336,12 @@ void WriteKOzaGeometryTextureLayer(KOza& file, const KOzaGeometry& geometry, con
     for (const TextureMode& mode : kTextureModes)
         if (mode.Mapping == element.mMappingMode)
             file.FieldWriteI("TextureMode", mode.Number);
+    // What has no texture says so: without a number it would get the model's first.
+    if (indices.GetCount() == 0 && element.mMappingMode != Element::eByPolygon)
+        indices.Add(-1);
     for (int& index : indices)
-        index = firstTexture + std::max(index, 0);
+        if (index >= 0)
+            index += firstTexture;
     file.FieldWriteI("TextureIdCount", indices.GetCount());
     WriteIntegers(file, "TextureId", indices);
     if (layer.GetUVs())

@@ -7,6 +7,7 @@
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/oza/kozasummary.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 
 #include <string>
 
@@ -15,16 +16,30 @@ namespace ozaplugins_200602 {
 using namespace ozaplugins_200602_KBaselib;
 using ozaplugins_200602_KOzaObject::KOzaObjectCreate;
 
-void KOzaWriteContext::BeginProgress(const char* message, int steps) {
+bool KOzaWriteContext::IsStored(const KOzaNode* node) const {
+    if (!node || node->GetEntity())
+        return node && node->GetEntity() == Scene.GetEntity();
+    // The cameras beside the hierarchy belong to no register.
+    bool isBeside = node == Scene.GetCameraSwitcher();
+    for (int i = 0; i < KOzaGlobalCameraSettings::eProducerCount; ++i) {
+        const auto producer = static_cast<KOzaGlobalCameraSettings::EProducerCamera>(i);
+        isBeside = isBeside || node == Scene.GetGlobalCameraSettings().GetCameraNode(producer);
+    }
+    return isBeside;
+}
+
+bool KOzaWriteContext::BeginProgress(const char* message, int steps) {
     FrontEnd.ProgressUpdate(nullptr, message, nullptr, 0);
     ProgressPosition = 0;
     ProgressTotal = steps;
+    return SceneWatch.IsComplete();
 }
 
-void KOzaWriteContext::AdvanceProgress() {
+bool KOzaWriteContext::AdvanceProgress() {
     const float percent = ProgressTotal > 0 ? ProgressPosition * 100.0F / ProgressTotal : 0;
     FrontEnd.ProgressUpdate(nullptr, nullptr, nullptr, percent);
     ++ProgressPosition;
+    return SceneWatch.IsComplete();
 }
 
 void KOzaWriteContext::WriteProperties(KOzaObject& object) {
@@ -132,6 +147,10 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
         file = mFile;
     if (!CanWrite(chosen, file))
         return false;
+    if (!scene.GetRootNode()) {
+        mError.SetLastError(eUnidentifiedError, "Scene has no root node");
+        return false;
+    }
 
     int steps = 1;
     for (const KOzaTakeInfo* info : chosen->mTakeInfos)
@@ -179,11 +198,19 @@ bool KOzaNativeWriter::WriteInOrder(KOzaWriteContext& context, std::initializer_
 
 bool KOzaNativeWriter::IsWritten(KOzaWriteContext& context) {
     if (context.File.GetLastErrorID() != kOzaErrorNone) {
-        mError.SetLastErrorID(eOutOfDiskSpace);
+        // A scene within this one has its own reason.
+        if (context.File.GetLastErrorID() == kOzaErrorCanceled)
+            mError.SetLastError(eUnidentifiedError, context.File.GetLastErrorString());
+        else
+            mError.SetLastErrorID(eOutOfDiskSpace);
         return false;
     }
     if (OzaSdkIsMemoryLow()) {
         mError.SetLastError(eUnidentifiedError, "Out of memory");
+        return false;
+    }
+    if (!context.SceneWatch.IsComplete()) {
+        mError.SetLastError(eUnidentifiedError, "Objects left the scene while it was written");
         return false;
     }
     return true;

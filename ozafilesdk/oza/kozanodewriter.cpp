@@ -314,15 +314,16 @@ KString GetUserPropertyNameBeforeVersion6(const KOzaUserProperty& property) {
 void WriteNode(KOzaWriteContext& context, KOzaNode& root) {
     KOzaNodeWalk walk(&root);
     walk.NextNode();
-    while (KOzaNode* node = walk.NextNode())
+    while (KOzaNode* node = walk.NextNode()) {
+        if (!context.AdvanceProgress())
+            return;
         WriteKOzaNode(context, *node);
+    }
 }
 
 void WriteKOzaNode(KOzaWriteContext& context, KOzaNode& node) {
     KOza& file = context.File;
     const bool isBefore = context.IsBeforeVersion6();
-    context.AdvanceProgress();
-
     const KOza::WriteField field(file, "Model");
     file.FieldWriteC(node.GetName());
     if (!isBefore)
@@ -352,7 +353,8 @@ void WriteKOzaNode(KOzaWriteContext& context, KOzaNode& node) {
 void WriteKOzaGenericNodes(KOzaWriteContext& context) {
     KOza& file = context.File;
     for (int i = 0; i < context.Scene.GetGenericNodeCount(); ++i) {
-        context.AdvanceProgress();
+        if (!context.AdvanceProgress())
+            return;
         KOzaGenericNode& node = *context.Scene.GetGenericNode(i);
         const KOza::WriteField field(file, "GenericNode");
         file.FieldWriteC(node.GetName());
@@ -461,11 +463,11 @@ void WriteKOzaNodeLimits(KOzaWriteContext& context, KOzaNode& node) {
 
 void WriteKOzaNodeTarget(KOzaWriteContext& context, KOzaNode& node) {
     KOza& file = context.File;
-    if (const KOzaNode* target = node.GetTarget()) {
+    if (const KOzaNode* target = node.GetTarget(); context.IsStored(target)) {
         file.FieldWriteC("LookAtModel", target->GetName());
         WriteTargetRotations(file, node);
     }
-    if (const KOzaNode* up = node.GetTargetUp())
+    if (const KOzaNode* up = node.GetTargetUp(); context.IsStored(up))
         file.FieldWriteC("UpVectorModel", up->GetName());
 }
 

@@ -1,5 +1,6 @@
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/oza/kozacamerablocks.h"
 #include "ozafilesdk/oza/kozafieldtable.h"
 #include "ozafilesdk/oza/kozanodeblocks.h"
@@ -70,7 +71,6 @@ void WriteGlobalCameraSettings(KOza& file, const KOzaGlobalCameraSettings& camer
 /// Before version 6, these blocks are the only place of the producer cameras.
 void WriteProducerCamera(KOzaWriteContext& context, KOzaNode& node) {
     KOza& file = context.File;
-    node.SetVisibility(false);
     node.SetShadingMode(KOzaNode::eShadingWireframe);
     const KOza::WriteField field(file, "Camera");
     file.FieldWriteC(node.GetName());
@@ -91,8 +91,13 @@ void WriteSettingsBeforeVersion6(KOzaWriteContext& context) {
     const KOza::WriteBlock block(file, "Settings");
     for (const auto producer : {Cameras::ePerspective, Cameras::eTop, Cameras::eFront, Cameras::eRight,
                                 Cameras::eLeft, Cameras::eBack, Cameras::eBottom})
-        if (KOzaNode* node = context.Scene.GetGlobalCameraSettings().GetCameraNode(producer))
-            WriteProducerCamera(context, *node);
+        if (const KOzaReference<KOzaNode> node =
+                context.Scene.GetGlobalCameraSettings().GetCameraNode(producer)) {
+            node->SetVisibility(false);
+            // Whoever hears of it may have ended the camera.
+            if (node)
+                WriteProducerCamera(context, *node);
+        }
 
     KOzaGlobalTimeSettings& time = context.Scene.GetGlobalTimeSettings();
     file.FieldWriteI("TimeMode", KTime_GetOldTimeModeCorrespondance(time.GetTimeMode()));

@@ -58,7 +58,8 @@ public:
         KOzaNodeWalk walk(scene.GetRootNode());
         walk.NextNode();
         while (KOzaNode* node = walk.NextNode()) {
-            mContext.AdvanceProgress();
+            if (!mContext.AdvanceProgress())
+                return;
             WriteTakeNode(*node, "Model");
         }
         if (!isBefore) {
@@ -68,14 +69,16 @@ public:
         }
         WriteTitle("Textures animation");
         for (int i = 0; i < entity.GetTextureCount(); ++i) {
-            mContext.AdvanceProgress();
+            if (!mContext.AdvanceProgress())
+                return;
             WriteTakeNode(*entity.GetTexture(i), "Texture");
         }
         WriteTitle("Materials animation");
         if (!isBefore)
             mContext.File.WriteComments("");
         for (int i = 0; i < entity.GetMaterialCount(); ++i) {
-            mContext.AdvanceProgress();
+            if (!mContext.AdvanceProgress())
+                return;
             KOzaMaterial& material = *entity.GetMaterial(i);
             KOzaTakeNode* take = isBefore ? FindTake(material) : nullptr;
             const StoredShininess shininess(take ? take->GetMaterialShininess() : nullptr);
@@ -176,9 +179,10 @@ void WriteTake(KOzaWriteContext& context, const KString& name, const KString& st
         return;
 
     KOzaEntity& entity = *scene.GetEntity();
-    context.BeginProgress(KString("Storing take ") + name, scene.GetRootNode()->GetChildCount(true) +
-                                                               entity.GetTextureCount() +
-                                                               entity.GetMaterialCount());
+    if (!context.BeginProgress(KString("Storing take ") + name, scene.GetRootNode()->GetChildCount(true) +
+                                                                    entity.GetTextureCount() +
+                                                                    entity.GetMaterialCount()))
+        return;
     TakeWriter writer(context, name, index);
     KOza& file = context.File;
     const KOza::WriteField field(file, "Take");
@@ -228,7 +232,7 @@ void WriteAnimation(KOzaWriteContext& context) {
         }
     }
     file.FieldWriteC("Current", current);
-    for (int i = 0; i < names.GetCount(); ++i)
+    for (int i = 0; i < names.GetCount() && context.SceneWatch.IsComplete(); ++i)
         if (*names[i] != "Default")
             WriteTake(context, *names[i], storedNames[i], i);
     DeleteAndClear(names);

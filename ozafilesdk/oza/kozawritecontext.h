@@ -12,6 +12,7 @@
 namespace ozaplugins_200602 {
 
 class KOzaMaterial;
+class KOzaNode;
 class KOzaObject;
 class KOzaTexture;
 class KOzaVideo;
@@ -37,6 +38,9 @@ struct KOzaAnimatedMaterial {
 ///
 /// Blocks are written by functions, one header for each kind. They leave the file at the nesting level that
 /// they found, and report no errors: the driver asks the file after each section.
+///
+/// Whoever hears of the progress may take objects out of the scene. What is being written could then not be
+/// put together again, so the write fails: a function that finds the scene incomplete returns at once.
 struct KOzaWriteContext {
     ozaplugins_200602_KOzaObject::IOzaObject& File;
     KOzaScene& Scene;
@@ -48,10 +52,15 @@ struct KOzaWriteContext {
     /// Whether the layout is that of files before version 6. Where the two differ, one function has a branch.
     bool IsBeforeVersion6() const { return File.IsBeforeVersion6(); }
 
+    /// Whether the file holds the node. No other node may be named: one of the file may bear its name.
+    bool IsStored(const KOzaNode* node) const;
+
+    // These two answer whether the scene is still complete.
+
     /// Tells what begins, and how many steps it takes.
-    void BeginProgress(const char* message, int steps);
+    bool BeginProgress(const char* message, int steps);
     /// One step is done.
-    void AdvanceProgress();
+    bool AdvanceProgress();
 
     /// The block of the properties that files store for the object.
     void WriteProperties(KOzaObject& object);
@@ -59,6 +68,8 @@ struct KOzaWriteContext {
     /// In ASCII files, a title with a line of that many dashes below it.
     void WriteTitle(const char* title, int dashes = 66);
 
+    /// Begins with the write.
+    KOzaEntityWatch SceneWatch{*Scene.GetEntity()};
     int ProgressPosition = 0;
     int ProgressTotal = 0;
 

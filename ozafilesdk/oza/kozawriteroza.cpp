@@ -5,6 +5,7 @@
 #include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
 #include "ozafilesdk/oza/kozacamerablocks.h"
 #include "ozafilesdk/oza/kozacharacterblocks.h"
@@ -34,32 +35,39 @@ constexpr const char* kSupportedVersions[] = {"OZA53_KV55", nullptr};
 /// The names that shapes have in these files, up to the end of the scope.
 class ShapeNames {
 public:
-    explicit ShapeNames(KOzaNode& root) : mRoot(root) { ConvertShapeNamesToV5Format(root); }
-    ~ShapeNames() { RevertShapeNamesToV6Format(mRoot); }
+    explicit ShapeNames(KOzaNode& root) : mRoot(&root) { ConvertShapeNamesToV5Format(root); }
+    ~ShapeNames() {
+        if (mRoot)
+            RevertShapeNamesToV6Format(*mRoot);
+    }
     ShapeNames(const ShapeNames&) = delete;
     ShapeNames& operator=(const ShapeNames&) = delete;
 
 private:
-    KOzaNode& mRoot;
+    KOzaReference<KOzaNode> mRoot;
 };
 
 /// The names that user properties come back with, up to the end of the scope.
 class PropertyNames {
 public:
     explicit PropertyNames(KOzaNode& root) {
-        for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
+        // Whoever hears of a name may take objects out of the scene.
+        const KOzaEntityWatch watch(*root.GetEntity());
+        for (KOzaNodeWalk walk(&root); KOzaNode* node = watch.IsComplete() ? walk.NextNode() : nullptr;) {
             if (node->GetPropertyCount(KOzaUserProperty::eUser) == 0)
                 continue;
             Names names;
             for (int i = 0; i < node->GetPropertyCount(); ++i)
                 AddName(names, *node, *node->GetProperty(i));
+            mFormerNames.emplace_back(node, Names());
             node->ExchangePropertyNames(names);
-            mFormerNames.emplace_back(node, std::move(names));
+            mFormerNames.back().second = std::move(names);
         }
     }
     ~PropertyNames() {
         for (auto& [node, names] : mFormerNames)
-            node->ExchangePropertyNames(names);
+            if (node)
+                node->ExchangePropertyNames(names);
     }
     PropertyNames(const PropertyNames&) = delete;
     PropertyNames& operator=(const PropertyNames&) = delete;
@@ -80,13 +88,14 @@ private:
             names.push_back({property.GetKProperty(), newName});
     }
 
-    std::vector<std::pair<KOzaNode*, Names>, KSdkAllocator<std::pair<KOzaNode*, Names>>> mFormerNames;
+    using NodeNames = std::pair<KOzaReference<KOzaNode>, Names>;
+    std::vector<NodeNames, KSdkAllocator<NodeNames>> mFormerNames;
 };
 
 void WriteModels(KOzaWriteContext& context) {
     KOzaNode& root = *context.Scene.GetRootNode();
-    context.BeginProgress("Storing models", root.GetChildCount(true));
-    WriteNode(context, root);
+    if (context.BeginProgress("Storing models", root.GetChildCount(true)))
+        WriteNode(context, root);
     KGetGlobalProgress()->UpdateSection();
 }
 

@@ -124,14 +124,19 @@ void WriteObjectProperties(KOzaWriteContext& context) {
     file.WriteComments("");
     const KOza::WriteBlock block(file, "Objects");
 
-    context.BeginProgress("Storing models", scene.GetRootNode()->GetChildCount(true) +
-                                                scene.GetGenericNodeCount() + kProducerCameras + 1);
+    if (!context.BeginProgress("Storing models", scene.GetRootNode()->GetChildCount(true) +
+                                                     scene.GetGenericNodeCount() + kProducerCameras + 1))
+        return;
     WriteNode(context, *scene.GetRootNode());
     for (int i = 0; i < kProducerCameras; ++i) {
+        if (!context.AdvanceProgress())
+            return;
         const auto producer = static_cast<KOzaGlobalCameraSettings::EProducerCamera>(i);
         if (KOzaNode* node = scene.GetGlobalCameraSettings().GetCameraNode(producer))
             WriteKOzaNode(context, *node);
     }
+    if (!context.AdvanceProgress())
+        return;
     if (KOzaNode* switcher = scene.GetCameraSwitcher())
         WriteKOzaNode(context, *switcher);
     WriteKOzaGenericNodes(context);

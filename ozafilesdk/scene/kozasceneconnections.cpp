@@ -18,33 +18,40 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-/// Calls the operation with each element of the kind, and the node that carries its geometry.
+/// Calls the operation with each element of the kind, and the node that carries its geometry. The operation
+/// answers whether both are still there; if not, the walk ends.
 template <typename Element, typename Operation> void ForEachElement(KOzaScene& scene, Operation operation) {
     KOzaEntity& entity = *scene.GetEntity();
     for (int i = 0; i < entity.GetNodeCount(); ++i) {
         KOzaNode& node = *entity.GetNode(i);
         const KOzaGeometry* geometry = node.GetGeometry();
         for (int layer = 0; geometry && layer < geometry->GetLayerCount(); ++layer) {
-            if (Element* element = geometry->GetLayer(layer)->template Get<Element>())
-                operation(*element, node);
+            Element* element = geometry->GetLayer(layer)->template Get<Element>();
+            if (element && !operation(*element, node))
+                return;
         }
     }
 }
 
 template <typename Element> void ConnectMedia(KOzaScene& scene) {
-    ForEachElement<Element>(scene, [](Element& element, KOzaNode& node) {
+    // Whoever hears of a connection may take objects out of the scene.
+    const KOzaEntityWatch watch(*scene.GetEntity());
+    ForEachElement<Element>(scene, [&](Element& element, KOzaNode& node) {
         if (element.mReferenceMode == KOzaLayerElement::eIndex)
-            return;
+            return true;
         const int count = element.mDirectArray.GetCount();
         for (int i = 0; i < count; ++i) {
             auto* media = element.mDirectArray[i];
             if (media && !node.GetPropertyHandler()->IsConnectedSrc(media->GetPropertyHandler()))
                 node.GetPropertyHandler()->ConnectSrc(media->GetPropertyHandler());
+            if (!watch.IsComplete())
+                return false;
         }
         for (int& index : element.mIndexArray) {
             if (element.mReferenceMode == KOzaLayerElement::eIndexToDirect && index >= count)
                 index = -1;
         }
+        return true;
     });
 }
 
@@ -75,7 +82,7 @@ template <typename Element, typename Media> void BuildDirectArrays(KOzaScene& sc
         if (element.mReferenceMode == KOzaLayerElement::eIndexToDirect) {
             if (element.mDirectArray.GetCount() == 0)
                 AddIndexedMedia(element, connected);
-            return;
+            return true;
         }
 
         if (element.mReferenceMode == KOzaLayerElement::eIndex) {
@@ -84,6 +91,7 @@ template <typename Element, typename Media> void BuildDirectArrays(KOzaScene& sc
         }
         for (int i = element.mDirectArray.GetCount(); i < connected.GetCount(); ++i)
             element.mDirectArray.Add(connected[i]);
+        return true;
     });
 }
 

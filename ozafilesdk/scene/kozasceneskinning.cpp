@@ -76,7 +76,9 @@ private:
     KCharPtrSet mNumbers;
 };
 
-KOzaDeformer& AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& link, DeformerNames& names) {
+/// Null when somebody who heard of it took objects out of the scene.
+KOzaDeformer* AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& link, DeformerNames& names) {
+    const KOzaEntityWatch watch(*scene.GetEntity());
     const KString name = "SubDeformer::Cluster " + link.GetLink()->GetNameWithoutNameSpacePrefix();
     KOzaDeformer* cluster = scene.GetSdkManager().CreateKOzaDeformer(names.MakeUnique(name), "Cluster");
     cluster->SetEntity(scene.GetEntity());
@@ -84,16 +86,18 @@ KOzaDeformer& AddCluster(KOzaScene& scene, KOzaDeformer& skin, const KOzaLink& l
 
     auto& properties = static_cast<KOzaClusterDeformerProperties&>(*cluster->GetPropertyHandler());
     properties.ConnectSrc(link.GetLink()->GetPropertyHandler());
-    if (link.GetAssociateModel())
+    if (watch.IsComplete() && link.GetAssociateModel())
         properties.SrcModelReference.ConnectSrc(link.GetAssociateModel()->GetPropertyHandler());
-    skin.GetPropertyHandler()->ConnectSrc(&properties);
-    return *cluster;
+    if (watch.IsComplete())
+        skin.GetPropertyHandler()->ConnectSrc(&properties);
+    return watch.IsComplete() ? cluster : nullptr;
 }
 
 } // namespace
 
 void BuildKOzaDeformerFromKOzaLink(KOzaScene& scene) {
     DeformerNames names(scene);
+    const KOzaEntityWatch watch(*scene.GetEntity());
     for (int i = 0; i < scene.GetEntity()->GetNodeCount(); ++i) {
         KOzaNode& node = *scene.GetEntity()->GetNode(i);
         KOzaGeometry* geometry = node.GetGeometry();
@@ -104,14 +108,18 @@ void BuildKOzaDeformerFromKOzaLink(KOzaScene& scene) {
         KOzaDeformer* skin = scene.GetSdkManager().CreateKOzaDeformer(names.MakeUnique(name), "Skin");
         skin->SetEntity(scene.GetEntity());
         node.GetPropertyHandler()->ConnectSrc(skin->GetPropertyHandler());
+        if (!watch.IsComplete())
+            return;
         const KOzaNurb* nurb = node.GetNurb();
         for (int link = 0; link < geometry->GetLinkCount(); ++link) {
             if (!geometry->GetLink(link)->GetLink())
                 continue;
-            KOzaDeformer& cluster = AddCluster(scene, *skin, *geometry->GetLink(link), names);
+            KOzaDeformer* cluster = AddCluster(scene, *skin, *geometry->GetLink(link), names);
+            if (!cluster)
+                return;
             // The file gets the surface with U and V exchanged.
             if (nurb && nurb->GetApplyFlipLinks())
-                for (int& point : cluster.mControlPointIndices)
+                for (int& point : cluster->mControlPointIndices)
                     point = nurb->GetSwappedPoint(point);
         }
     }

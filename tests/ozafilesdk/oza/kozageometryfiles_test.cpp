@@ -76,14 +76,16 @@ TEST_F(GeometryFiles, KeepTheTexturesOfEachLayer) {
         mesh->GetNode()->GetPropertyHandler()->ConnectSrc(scar->GetPropertyHandler());
     AddTextures(*mesh, 0, Element::eAllSame, {gone, skin, scar}, {2});
     AddTextures(*mesh, 1, Element::eByPolygon, {dust, scar, dust}, {});
-    AddTextures(*mesh, 2, Element::eByPolygon, {gone, skin, dust}, {2, 1, 2});
+    AddTextures(*mesh, 2, Element::eByPolygon, {gone, skin, dust}, {2, 1, -1});
+    AddTextures(*mesh, 3, Element::eAllSame, {dust}, {-1});
     mManager->DestroyKOzaTexture(gone);
 
     for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
         const KOzaMesh& loaded = GetMesh(Reload(*mScene, format));
         EXPECT_THAT(GetTextures(loaded, 0), ElementsAre("Scar", "Scar", "Scar"));
         EXPECT_THAT(GetTextures(loaded, 1), ElementsAre("Dust", "Scar", "Dust"));
-        EXPECT_THAT(GetTextures(loaded, 2), ElementsAre("Dust", "Skin", "Dust"));
+        EXPECT_THAT(GetTextures(loaded, 2), ElementsAre("Dust", "Skin", ""));
+        EXPECT_THAT(GetTextures(loaded, 3), ElementsAre("", "", ""));
     }
 }
 
@@ -92,6 +94,18 @@ TEST_F(GeometryFiles, KeepTheFirstTexturesWhenTheNextHaveNoFormBeforeVersion6) {
     AddTextures(*mesh, 0, Element::eByPolygon, {CreateTexture("A"), CreateTexture("B")}, {1, 0, 1});
     AddTextures(*mesh, 1, Element::eByPolygonVertex, {CreateTexture("C")}, {0});
     EXPECT_THAT(GetTextures(GetMesh(Reload(*mScene, Exporter::eOZA5Binary)), 0), ElementsAre("B", "A", "B"));
+}
+
+TEST_F(GeometryFiles, KeepPolygonsWithCornersThatHaveNoPoint) {
+    KOzaMesh* mesh = AddMesh();
+    mesh->GetPolygonVertices()[1] = -1;
+    mesh->GetPolygonVertices()[5] = -1;
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        const KOzaMesh& loaded = GetMesh(Reload(*mScene, format));
+        ASSERT_EQ(loaded.GetPolygonCount(), 3);
+        EXPECT_EQ(loaded.GetPolygonVertex(0, 2), 2);
+        EXPECT_EQ(loaded.GetPolygonVertex(2, 0), 6);
+    }
 }
 
 TEST_F(GeometryFiles, KeepATextureThatWasOnlyAdded) {

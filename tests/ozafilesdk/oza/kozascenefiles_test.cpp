@@ -1,12 +1,17 @@
 #include "ozafilesdk/constraints/kozacharacter.h"
+#include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
+#include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
+
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -107,6 +112,52 @@ TEST_F(SceneFileTest, HoldTheSameAfterEverySave) {
     }
 }
 
+/// An application may work on its scene when it hears how far a save has come, or that objects change for it.
+TEST_F(SceneFileTest, StayAsTheyAreWhenNodesEndDuringASave) {
+    static KOzaNode* node;
+    static int stepsLeft;
+    static const auto endNode = [] {
+        node->GetSdkManager().DestroyKOzaNode(std::exchange(node, nullptr), true);
+    };
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        for (const bool hearsProgress : {true, false}) {
+            int step = 0;
+            for (bool hasEnded = true; hasEnded; ++step) {
+                KOzaScene* scene = mManager->CreateKOzaScene();
+                ASSERT_TRUE(Save(*scene, format));
+                const std::string former = mFolder.Read(kFileName);
+                node = CreateNode("Arm", scene->GetRootNode());
+                KOzaUserProperty* size = mManager->CreateKOzaUserProperty("Size", "Real", "");
+                size->ModifyFlag(KOzaUserProperty::eUser, true);
+                node->AddProperty(size);
+                KOzaMesh* mesh = mManager->CreateKOzaMesh();
+                mesh->AM(mManager->CreateKOzaMaterial("Skin"));
+                mesh->AddLink(mManager->CreateKOzaLink());
+                mesh->GetLink(0)->SetLink(CreateNode("Hand", node));
+                node->SetNodeAttribute(mesh);
+                scene->CreateTake("Walk");
+
+                KOzaExporter* exporter = mManager->CreateKOzaExporter();
+                exporter->Initialize(mFile.c_str());
+                exporter->SetFileFormat(format);
+                KStreamOptions* options = exporter->GetExportOptions();
+                options->ProgressCallback = [](const char*, const char*, float) {
+                    if (stepsLeft-- == 0)
+                        endNode();
+                };
+                stepsLeft = hearsProgress ? step : -1;
+                const Interruption interruption(*node, hearsProgress ? -1 : step, endNode);
+                const bool saved = exporter->Export(*scene, options);
+                exporter->ReleaseExportOptions(options);
+                hasEnded = !node;
+                EXPECT_EQ(saved, !hasEnded) << "step " << step;
+                EXPECT_EQ(mFolder.Read(kFileName) == former, hasEnded) << "step " << step;
+            }
+            EXPECT_GT(step, 1);
+        }
+    }
+}
+
 /// Files refer to these by name, and nothing keeps an application from using one twice.
 TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
     KOzaScene* scene = mManager->CreateKOzaScene();
@@ -151,6 +202,37 @@ TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
     // The names come back when others no longer need to differ.
     KOzaSceneRenamer(loaded).RenameFor(KOzaSceneRenamer::eFromOza);
     EXPECT_STREQ(loaded.GetGenericNode(1)->GetName(), "Data");
+}
+
+TEST_F(SceneFileTest, AreNotWrittenWithoutOneOfTheirPoses) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    const KOzaCharacterPose& pose = *scene->GetCharacterPose(scene->CreateCharacterPose("Start"));
+    mManager->DestroyKOzaNode(pose.GetRootNode(), true);
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        KOzaExporter* exporter = mManager->CreateKOzaExporter();
+        exporter->Initialize(mFile.c_str());
+        exporter->SetFileFormat(format);
+        EXPECT_FALSE(exporter->Export(*scene));
+        EXPECT_STREQ(exporter->GetLastErrorString(), "Scene has no root node");
+    }
+}
+
+/// A node that was taken out, to be put back later perhaps, is still used by others.
+TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaNode* removed = CreateNode("Arm");
+    CreateNode("Arm", scene->GetRootNode());
+    KOzaNode* eye = CreateNode("Eye", scene->GetRootNode());
+    eye->SetTarget(removed);
+    KOzaCharacterLink hips;
+    hips.mNode = removed;
+    scene->GetCharacter(scene->CreateCharacter("Walker"))->SetCharacterLink(ECharacterNodeId(0), hips);
+
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        KOzaScene& loaded = Reload(*scene, format);
+        EXPECT_FALSE(loaded.GetRootNode()->FindChild("Eye")->GetTarget());
+        EXPECT_FALSE(loaded.GetCharacter(0)->GetCharacterLink(ECharacterNodeId(0), nullptr));
+    }
 }
 
 /// What a file counts is a claim. None costs more time or memory than the file has bytes for.
