@@ -76,6 +76,20 @@ private:
     KCharPtrSet mUseCounts;
 };
 
+/// A number from 1 on that is free, while the one before it is taken. It takes few questions, also when
+/// thousands are taken: twice the number until one is free, then halfway back.
+template <typename IsTaken> int kFindFreeNumber(IsTaken isTaken) {
+    int taken = 0;
+    int free = 1;
+    for (; isTaken(free); free *= 2)
+        taken = free;
+    while (free - taken > 1) {
+        const int middle = taken + (free - taken) / 2;
+        (isTaken(middle) ? taken : free) = middle;
+    }
+    return free;
+}
+
 /// Finds the next free name of a row such as "Joint", "Joint 1", "Joint 2".
 ///
 /// It does not hold the names: their owner answers whether one is taken, and tells of each that no longer is.

@@ -194,7 +194,10 @@ KFCurveNode* KFCurveNode::TakeChannel(unsigned reading, const char* name) {
     KFCurveNode* child = ChannelSearch::Find(search->ByShortName, *this, name);
     if (!child)
         child = ChannelSearch::Find(search->ByName, *this, name);
-    if (const char* remark = std::strchr(name, '('); remark && !child) {
+    // The child's own name may have parentheses too.
+    for (const char* remark : {std::strrchr(name, '('), std::strchr(name, '(')}) {
+        if (child || !remark)
+            break;
         auto length = static_cast<int>(remark - name);
         for (int blank = 0; blank < 2 && length > 0 && name[length - 1] == ' '; ++blank)
             --length;

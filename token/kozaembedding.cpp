@@ -2,6 +2,7 @@
 
 #include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
+#include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
 
 #include <algorithm>
@@ -176,18 +177,9 @@ KString KOza::GetUnusedEmbeddedName(const KString& folder, const KString& name) 
     if (!mEmbeddedNamesInAnyCase.FindEqual(start + name))
         return start + name;
 
-    // Numbers are taken in order: the first free one lies between a taken and a free one.
-    const auto isTaken = [&](int number) {
+    const int free = kFindFreeNumber([&](int number) {
         return mEmbeddedNamesInAnyCase.FindEqual(start + number + "/" + name) != nullptr;
-    };
-    int taken = 0;
-    int free = 1;
-    for (; isTaken(free); free *= 2)
-        taken = free;
-    while (free - taken > 1) {
-        const int middle = taken + (free - taken) / 2;
-        (isTaken(middle) ? taken : free) = middle;
-    }
+    });
     KDir().Create(start + free + "/");
     return start + free + "/" + name;
 }

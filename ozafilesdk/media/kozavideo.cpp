@@ -162,20 +162,7 @@ void KOzaEntity::GiveFreeName(KOzaObject& clip) {
         const KString numbered = getNumbered(number);
         return mVideos.Find(numbered) || manager.FindKOzaVideo(numbered);
     };
-
-    // Thousands of clips may have one name: twice the number each time until one is free, then halfway back
-    // until the one before it is taken.
-    int taken = 0;
-    int free = 1;
-    while (isTaken(free)) {
-        taken = free;
-        free *= 2;
-    }
-    while (free - taken > 1) {
-        const int middle = taken + (free - taken) / 2;
-        (isTaken(middle) ? taken : free) = middle;
-    }
-    clip.SetName(getNumbered(free));
+    clip.SetName(getNumbered(kFindFreeNumber(isTaken)));
     manager.GetError() = error;
 
     KOzaPropertyHandler* handler = clip.GetPropertyHandler();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kbaselib/kfile.h"
+#include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
@@ -55,10 +56,13 @@ inline constexpr MaterialColor kMaterialColors[] = {
 /// The name with the extension of TIFF files, and a number when a file has that already.
 inline KString FindFreeTifName(const char* name) {
     using namespace ozaplugins_200602_KBaselib;
-    KString free = ChangeFileExtension(name, ".tif");
-    for (int i = 1; FileExist(free); ++i)
-        free = ChangeFileExtension(name, "") + "_" + i + ".tif";
-    return free;
+    const KString plain = ChangeFileExtension(name, ".tif");
+    if (!FileExist(plain))
+        return plain;
+    const auto getNumbered = [&](int number) {
+        return ChangeFileExtension(name, "") + "_" + number + ".tif";
+    };
+    return getNumbered(kFindFreeNumber([&](int number) { return FileExist(getNumbered(number)); }));
 }
 
 } // namespace ozaplugins_200602

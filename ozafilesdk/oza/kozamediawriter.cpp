@@ -128,14 +128,14 @@ private:
         buffer.SetOriginalFormat(true);
         buffer.SetOriginalFileName(original);
         KString name;
-        for (int i = 0; i < mManager.GetKOzaImageConverterCount() && !buffer.mValid; ++i) {
+        bool isConverted = false;
+        for (int i = 0; i < mManager.GetKOzaImageConverterCount() && !isConverted && !buffer.mValid; ++i) {
             name = original;
-            if (mManager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kBeforeEmbedding, name,
-                                                           buffer))
-                break;
+            isConverted = mManager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kBeforeEmbedding,
+                                                                     name, buffer);
         }
         // Nothing but a whole image takes the place of the original, and no file is written over.
-        if (!buffer.mValid || !buffer.mAllocated || name == original)
+        if (!isConverted || !buffer.mValid || !buffer.mAllocated || name == original)
             return original;
         name = FindFreeTifName(name);
         if (WriteToTif(name, true, buffer))
@@ -172,14 +172,14 @@ public:
     }
 
     void WriteContent() {
-        const KString relativeName = GetRelativeName();
         mFile.FieldWriteC("Filename", mName);
-        mFile.FieldWriteC("RelativeFilename", relativeName);
+        mFile.FieldWriteC("RelativeFilename", GetRelativeName());
         if (!mIsEmbedded)
             return;
-        // A file that is not there leaves the field empty, and readers look for it by its name.
+        // A file that is not there leaves the field empty, and readers look for it by its name. They begin at
+        // the scene's folder when the name is relative.
         const KOza::WriteField content(mFile, "Content");
-        mFile.FieldWriteEmbeddedFile(mName, relativeName);
+        mFile.FieldWriteEmbeddedFile(mName, mFile.GetFullFilePath(mName));
     }
 
 private:

@@ -133,7 +133,9 @@ void ConnectVideos(KOzaScene& scene) {
 void ConnectVideoToNodeUsing(KOzaTakeNodeContainer* object, const char* fileName,
                              const char* relativeFileName, const char* mediaName, const char* name,
                              KOzaSdkManager* manager) {
-    if (!fileName || !*fileName || KOzaVideo::FindClipOf(*object))
+    // A clip without file shows nothing, and others may wait for their own file with it.
+    const KOzaVideo* clip = KOzaVideo::FindClipOf(*object);
+    if (!fileName || !*fileName || (clip && clip->GetFileName()))
         return;
     KOzaVideo* video = manager->CreateKOzaVideo(mediaName && *mediaName ? mediaName : name);
     if (!video)

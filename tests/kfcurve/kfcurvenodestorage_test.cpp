@@ -117,12 +117,14 @@ TEST_F(KFCurveNodeStorage, ChannelsFindTheirNode) {
     root.Add(CreateNode("Lcl Translation", KDataTypeLclTranslation::DataType, {}));
     root.Add(CreateNode("Lcl Scaling", KDataTypeLclScaling::DataType, {}));
     root.Add(CreateNode("Weight", KDataTypeNumber::DataType, {}));
+    root.Add(CreateNode("Smile (left)", KDataTypeNumber::DataType, {}));
     const struct {
         const char* Channel;
         int Child;
     } cases[] = {
-        {"T", 0},           {"S", 1},         {"lcl scaling", 1}, {"Lcl Scaling (old)", 1},
-        {"Weight  (%)", 2}, {"Weight(%)", 2}, {"t", 3},           {"(%)", 4},
+        {"T", 0},           {"S", 1},         {"lcl scaling", 1},          {"Lcl Scaling (old)", 1},
+        {"Weight  (%)", 2}, {"Weight(%)", 2}, {"Smile (left) (Shape)", 3}, {"t", 4},
+        {"(%)", 5},
     };
     for (const auto& [channel, child] : cases) {
         Open("Channel: \"" + std::string(channel) + "\" { Default: 8 }");

@@ -5,6 +5,7 @@
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/media/kozaimageconverter.h"
 #include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
@@ -55,6 +56,15 @@ protected:
     static KOzaTexture& GetTexture(KOzaScene& scene, int polygon) {
         const auto* textures = scene.GetRootNode()->GetChild(0)->GetMesh()->GetLayer(0)->GetTextures();
         return *textures->mDirectArray[textures->GetDirectIndex(polygon)];
+    }
+
+    void SaveWithMedia(KOzaScene& scene, KOzaExporter::EFileFormat format) {
+        KOzaExporter* exporter = mManager->CreateKOzaExporter();
+        exporter->Initialize(mFile.c_str());
+        exporter->SetFileFormat(format);
+        exporter->SetState(KOzaExporter::eEmbedMedia, true);
+        EXPECT_TRUE(exporter->Export(scene));
+        mManager->DestroyKOzaExporter(exporter);
     }
 
     static std::string ReadFile(const char* name) {
@@ -110,12 +120,7 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
         const std::string names[] = {mFolder / "a/wood.png", mFolder / "b/wood.png"};
         KOzaScene& scene = CreateScene({CreateTexture("Left", names[0]), CreateTexture("Right", names[1])});
 
-        KOzaExporter* exporter = mManager->CreateKOzaExporter();
-        exporter->Initialize(mFile.c_str());
-        exporter->SetFileFormat(format);
-        exporter->SetState(KOzaExporter::eEmbedMedia, true);
-        ASSERT_TRUE(exporter->Export(scene));
-        mManager->DestroyKOzaExporter(exporter);
+        SaveWithMedia(scene, format);
         EXPECT_EQ(GetTexture(scene, 1).GetFileName(), names[1]);
         EXPECT_FALSE(std::filesystem::exists(mFolder / "converted.tif"));
 
@@ -130,6 +135,35 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
             EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "in b");
         }
         mManager->DestroyKOzaImporter(importer);
+    }
+}
+
+/// A converter that gives up when it has begun.
+static int FailToConvert(int, KString& fileName, ImageConverterBuffer& buffer) {
+    buffer.Init(1, 1, true, ImageConverterBuffer::kRGB, 3);
+    fileName = fileName + ".tif";
+    return 1;
+}
+
+/// One image is named from the scene's folder, the other's texture has a clip that knows no file, and neither
+/// can be converted.
+TEST_F(MediaFiles, AreEmbeddedInAnyCase) {
+    mManager->CreateKOzaImageConverter()->RegisterConverterFunction("png", FailToConvert);
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        for (const char* name : {"wood.png", "leaf.png"})
+            mFolder.Write(name, name);
+        KOzaScene& scene =
+            CreateScene({CreateTexture("Wood", "wood.png"), CreateTexture("Leaf", mFolder / "leaf.png")});
+        KOzaVideo* clip = mManager->CreateKOzaVideo("Empty");
+        GetTexture(scene, 1).GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
+
+        SaveWithMedia(scene, format);
+        for (const char* name : {"wood.png", "leaf.png"})
+            std::filesystem::remove(mFolder / name);
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Load(*loaded));
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "wood.png");
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "leaf.png");
     }
 }
 
