@@ -297,28 +297,38 @@ private:
         KOzaTakeNode* take = FindTake(object);
         if (!take)
             return;
+        // Whoever hears of values in the default take may destroy the object, so it is bound when all are
+        // there.
+        const KPlugWatch watch(object.GetPropertyHandler());
+        const bool isDefaultTake = take == object.GetDefaultTakeNode();
+        if (isDefaultTake)
+            object.UnregisterAllDefaultTakeCallback();
         // It began as a copy of the default take, or is that of another take with its name.
-        KFCurveNode* root = take->GetKFCurveNode();
-        RemoveAnimation(*root);
-        if (!hasContent)
-            return;
+        RemoveAnimation(*take->GetKFCurveNode());
+        if (hasContent)
+            ReadChannels(file, object, *take, kind);
+        if (isDefaultTake && watch.IsAlive())
+            object.BindDefaultTake();
+    }
+
+    void ReadChannels(KOza& file, KOzaTakeNodeContainer& object, KOzaTakeNode& take, const char* kind) {
+        KFCurveNode* root = take.GetKFCurveNode();
         while (KFCurveNodeCreate(&file, root, false, true, false)) {
         }
         const bool isNode = std::strcmp(kind, "Model") == 0;
-        if (mContext.IsBeforeVersion6() && isNode)
-            if (KOzaGeometry* geometry = static_cast<KOzaNode&>(object).GetGeometry())
-                geometry->CleanShapeChannels(take);
         if (mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0)
-            if (KFCurve* shininess = take->GetMaterialShininess(); shininess && IsShininessInPercent(file))
+            if (KFCurve* shininess = take.GetMaterialShininess(); shininess && IsShininessInPercent(file))
                 shininess->KeyScaleValueAndTangeant(false, 1 / kStoredShininess);
         const bool canMerge = std::strcmp(kind, "GenericNode") != 0 && std::strcmp(kind, "Constraint") != 0;
         if (canMerge && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)) {
             if (isNode)
-                SetRotationOrder(static_cast<const KOzaNode&>(object), *take);
+                SetRotationOrder(static_cast<const KOzaNode&>(object), take);
             MergeLayerAndTimeWarp(*root, nullptr);
         }
-        if (take == object.GetDefaultTakeNode())
-            object.BindDefaultTake();
+        // In the default take this binds the shapes, so it comes last.
+        if (mContext.IsBeforeVersion6() && isNode)
+            if (KOzaGeometry* geometry = static_cast<KOzaNode&>(object).GetGeometry())
+                geometry->CleanShapeChannels(&take);
     }
 
     /// Layers and quaternions put rotations together, and not single angles.

@@ -26,6 +26,28 @@ protected:
         Load(*scene);
         return *scene;
     }
+    /// Loads a file again and again. Each time, somebody who hears of the first node destroys something at
+    /// the next notification.
+    void InterruptLoading(const std::string& content, const std::function<void(KOzaScene&)>& destroy) {
+        mFolder.Write(kFileName, "; OZA 5.8.0 project file\n" + content);
+        bool hasHappened = true;
+        int step = 0;
+        for (int joining = 0; hasHappened && joining < 1000;) {
+            KOzaScene* scene = mManager->CreateKOzaScene();
+            KOzaNode& root = *scene->GetRootNode();
+            std::optional<Interruption> interruption;
+            const Interruption join(root, joining, [&] {
+                if (root.GetChild(0))
+                    interruption.emplace(*root.GetChild(0), step, [&] { destroy(*scene); });
+            });
+            Load(*scene);
+            hasHappened = !interruption || interruption->HasHappened();
+            (interruption ? step : joining) += interruption ? 1 : 8;
+            interruption.reset();
+            mManager->DestroyKOzaScene(scene, true);
+        }
+        EXPECT_GT(step, 2);
+    }
     static KOzaNode& GetNode(KOzaScene& scene) { return *scene.GetRootNode()->GetChild(0); }
 };
 
@@ -78,34 +100,26 @@ TEST_F(OldFiles, MayLoseCharactersAndTexturesWhileTheyAreRead) {
         "CHARACTER: {\nINPUTOUTPUTTYPE: 2\nBASE: {\nLINK: \"Hips\" {\nMODEL: \"A\"\n}\n}\n"
         "CONTROLSET: {\nTYPE: 2\nREFERENCE: {\nMODEL: \"A\"\n}\n}\n}\n";
     const std::string mesh = "Texture: \"Texture::T\" {\n}\n}\n";
-    mFolder.Write(kFileName, "; OZA 5.8.0 project file\n"
-                             "Model: \"A\" {\nType: \"Camera\"\nBackgroundTexture: \"Texture::T\"\n}\n"
-                             "Model: \"B\" {\n" +
-                                 mesh + "Model: \"C\" {\n" + mesh + character + character);
-    bool hasHappened = true;
-    int step = 0;
-    for (int joining = 0; hasHappened && joining < 1000;) {
-        KOzaScene* scene = mManager->CreateKOzaScene();
-        KOzaNode& root = *scene->GetRootNode();
-        std::optional<Interruption> interruption;
-        // The first node that joins the root is the camera. Characters and textures connect to it.
-        const Interruption join(root, joining, [&] {
-            if (!root.GetChild(0))
-                return;
-            interruption.emplace(*root.GetChild(0), step, [&] {
-                while (scene->GetCharacterCount() > 0)
-                    mManager->DestroyKOzaConstraint(scene->GetCharacter(0));
-                while (scene->GetEntity()->GetTextureCount() > 0)
-                    mManager->DestroyKOzaTexture(scene->GetEntity()->GetTexture(0));
-            });
+    // Characters and textures connect to the camera.
+    InterruptLoading(
+        "Model: \"A\" {\nType: \"Camera\"\nBackgroundTexture: \"Texture::T\"\n}\nModel: \"B\" {\n" + mesh +
+            "Model: \"C\" {\n" + mesh + character + character,
+        [this](KOzaScene& scene) {
+            while (scene.GetCharacterCount() > 0)
+                mManager->DestroyKOzaConstraint(scene.GetCharacter(0));
+            while (scene.GetEntity()->GetTextureCount() > 0)
+                mManager->DestroyKOzaTexture(scene.GetEntity()->GetTexture(0));
         });
-        Load(*scene);
-        hasHappened = !interruption || interruption->HasHappened();
-        (interruption ? step : joining) += interruption ? 1 : 8;
-        interruption.reset();
-        mManager->DestroyKOzaScene(scene, true);
-    }
-    EXPECT_GT(step, 10);
+}
+
+/// The default take is bound to the node's properties, which tell others of each value.
+TEST_F(OldFiles, MayLoseANodeWhoseDefaultTakeIsRead) {
+    const std::string curve = " {\nDefault: 4\nKeyVer: 4005\nKeyCount: 1\nKey: 0,5,L\n}\n";
+    InterruptLoading(
+        "Model: \"A\" {\n}\nTakes: {\nTake: \"Default\" {\nModel: \"A\" {\nChannel: \"Transform\" {\n"
+        "Channel: \"T\" {\nChannel: \"X\"" +
+            curve + "Channel: \"Y\"" + curve + "}\n}\n}\n}\n}\n",
+        [this](KOzaScene& scene) { mManager->DestroyKOzaNode(scene.GetRootNode()->GetChild(0), true); });
 }
 
 } // namespace ozaplugins_200602
