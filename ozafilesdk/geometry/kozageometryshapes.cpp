@@ -144,8 +144,11 @@ KProperty* KOzaGeometry::FindProperty(const char* shapeName) const {
         return nullptr;
     KOzaPropertyHandler& handler = *GetNode()->GetPropertyHandler();
     const KString name = KOza::GetASCIIText(shapeName);
-    KProperty* property = handler.FindPropertyByName(GetPropertyNameWithCase(name));
-    return property && IsOfShapeType(*property) ? property : handler.FindPropertyByName(name);
+    KProperty* named = handler.FindPropertyByName(name);
+    if (named && IsOfShapeType(*named))
+        return named;
+    KProperty* other = handler.FindPropertyByName(GetPropertyNameWithCase(name));
+    return other && IsOfShapeType(*other) ? other : named;
 }
 
 void KOzaGeometry::CreateShapeChannelProperties(const KString& name) {

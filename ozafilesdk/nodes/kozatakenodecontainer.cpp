@@ -101,7 +101,7 @@ KString GetPropertyNameWithCase(const KString& name) {
     for (int i = 0; i < name.GetLen(); ++i)
         if (kToLower(name[i]) != name[i])
             digits[i] = '1';
-    return name + " " + digits;
+    return name + "_case" + digits;
 }
 
 // Life.

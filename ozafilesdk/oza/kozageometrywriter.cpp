@@ -336,9 +336,10 @@ void WriteKOzaGeometryTextureLayer(KOza& file, const KOzaGeometry& geometry, con
     for (const TextureMode& mode : kTextureModes)
         if (mode.Mapping == element.mMappingMode)
             file.FieldWriteI("TextureMode", mode.Number);
-    // What has no texture says so: without a number it would get the model's first.
+    // A texture that was only added has no index. A layer without texture says so: without a number it would
+    // get the model's first.
     if (indices.GetCount() == 0 && element.mMappingMode != Element::eByPolygon)
-        indices.Add(-1);
+        indices.Add(element.mDirectArray.GetCount() > 0 ? 0 : -1);
     for (int& index : indices)
         if (index >= 0)
             index += firstTexture;

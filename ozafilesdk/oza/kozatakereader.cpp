@@ -303,8 +303,12 @@ private:
         const bool isDefaultTake = take == object.GetDefaultTakeNode();
         if (isDefaultTake)
             object.UnregisterAllDefaultTakeCallback();
-        // It began as a copy of the default take, or is that of another take with its name.
-        RemoveAnimation(*take->GetKFCurveNode());
+        // It began as a copy of the default take, or is that of another take with its name. Files may name an
+        // object twice in one take.
+        const auto key = reinterpret_cast<std::uintptr_t>(take);
+        if (!mBegunTakes.FindEqual(key))
+            RemoveAnimation(*take->GetKFCurveNode());
+        mBegunTakes.Add(key, 1);
         if (hasContent)
             ReadChannels(file, object, *take, kind);
         if (isDefaultTake && watch.IsAlive())
@@ -394,6 +398,8 @@ private:
     KOzaReadContext& mContext;
     const AnimatedNames& mNames;
     KOzaTakeInfo& mInfo;
+    /// Those that hold what this take has brought so far.
+    KSet mBegunTakes;
 };
 
 } // namespace

@@ -199,11 +199,12 @@ TEST_F(GeometryTest, ShapesLeaveTheNodesOwnCurvesAlone) {
         return std::vector{take.GetTranslationX(), take.GetScaleX(), take.GetVisibility()};
     };
     const auto curves = getOwnCurves();
-    for (const char* name : {"S", "x", "Lcl Scaling", "Visibility", "Show", "show", "a\"b", "Transform"}) {
+    for (const char* name :
+         {"S", "x", "Lcl Scaling", "Visibility", "Show", "show", "a\"b", "A", "A 1", "A (1)", "Transform"}) {
         AddShape(name);
         mMesh.SetDefaultShape(mMesh.GetShapeCount() - 1, 10 * mMesh.GetShapeCount());
     }
-    for (int i = 0; i < 7; ++i)
+    for (int i = 0; i < 10; ++i)
         EXPECT_EQ(mMesh.GetDefaultShape(i), 10 * (i + 1)) << mMesh.GetShapeName(i);
     EXPECT_EQ(getOwnCurves(), curves);
     mMesh.ClearShape();

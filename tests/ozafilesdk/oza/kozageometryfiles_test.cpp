@@ -110,7 +110,16 @@ TEST_F(GeometryFiles, KeepPolygonsWithCornersThatHaveNoPoint) {
 
 TEST_F(GeometryFiles, KeepATextureThatWasOnlyAdded) {
     AddMesh()->AT(CreateTexture("Skin"));
-    EXPECT_EQ(GetMesh(Reload(*mScene, Exporter::eOZABinary)).GTC(), 1);
+    KOzaNurb* surface = mManager->CreateKOzaNurb();
+    surface->SetOrder(4, 4);
+    surface->InitControlPoints(4, KOzaNurb::eOpen, 4, KOzaNurb::eOpen);
+    surface->AT(CreateTexture("Sail"));
+    CreateNode("Surface", mScene->GetRootNode())->SetNodeAttribute(surface);
+    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
+        KOzaScene& loaded = Reload(*mScene, format);
+        EXPECT_EQ(GetMesh(loaded).GTC(), 1);
+        EXPECT_EQ(loaded.GetRootNode()->FindChild("Model::Surface")->GetGeometry()->GTC(), 1);
+    }
 }
 
 TEST_F(GeometryFiles, KeepValuesForWhichTheyHaveNoIndices) {

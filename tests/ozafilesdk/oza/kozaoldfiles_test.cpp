@@ -95,6 +95,18 @@ TEST_F(OldFiles, KeepTakesInWhichNothingMoves) {
     EXPECT_EQ(take->mLocalTimeSpan.GetStop(), KTime(KTime::kTicksPerSecond));
 }
 
+TEST_F(OldFiles, MaySplitWhatATakeHasOfOneNode) {
+    const auto write = [](const char* axis) {
+        return std::string("Model: \"A\" {\nChannel: \"Transform\" {\nChannel: \"T\" {\nChannel: \"") + axis +
+               "\" {\nDefault: 4\nKeyVer: 4005\nKeyCount: 1\nKey: 0,5,L\n}\n}\n}\n}\n";
+    };
+    KOzaScene& scene =
+        LoadFile("Model: \"A\" {\n}\nTakes: {\nTake: \"Walk\" {\n" + write("X") + write("Y") + "}\n}\n");
+    KOzaTakeNode* take = GetNode(scene).GetTakeNode(1);
+    EXPECT_EQ(take->GetTranslationX()->KeyGetCount(), 1);
+    EXPECT_EQ(take->GetTranslationY()->KeyGetCount(), 1);
+}
+
 TEST_F(OldFiles, MayLoseCharactersAndTexturesWhileTheyAreRead) {
     const std::string character =
         "CHARACTER: {\nINPUTOUTPUTTYPE: 2\nBASE: {\nLINK: \"Hips\" {\nMODEL: \"A\"\n}\n}\n"
