@@ -208,9 +208,12 @@ struct RotationSpace {
     ERotationOrder Order;
 };
 
-/// Asks about all that three curves hold: their values at each key, or the only ones.
+/// Asks about all that three curves hold: their values at each key, or the only ones. False when one is
+/// missing.
 template <typename Question>
 bool IsAnyValue(const std::array<KFCurve*, 3>& curves, const Question& question) {
+    if (std::count(curves.begin(), curves.end(), nullptr) > 0)
+        return false;
     const auto isTrueAt = [&](KTime time) {
         return question({curves[0]->Evaluate(time), curves[1]->Evaluate(time), curves[2]->Evaluate(time)});
     };

@@ -145,5 +145,14 @@ TEST_F(KOzaNodePivotConversionTest, OffsetsAloneMoveTheCurves) {
     EXPECT_EQ(node->GetDefaultR(R), KOzaVector4(90, 0, 0, 0));
 }
 
+TEST_F(KOzaNodePivotConversionTest, TakesMayLackCurves) {
+    KOzaNode* node = CreateNode("Node");
+    node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
+    KFCurveNode* scaling = node->CreateTakeNode("Take")->FindTransformChannel("S");
+    scaling->Delete(scaling->Get(2));
+    node->ResetPivotSetAndConvertAnimation();
+    EXPECT_EQ(std::as_const(*node).GetRotationPivot(KOzaNode::eSourceSet), KOzaVector4());
+}
+
 } // namespace
 } // namespace ozaplugins_200602
