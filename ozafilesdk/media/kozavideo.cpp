@@ -152,6 +152,17 @@ void KOzaVideo::ConnectedTo(KOzaPropertyHandler& user) {
     }
 }
 
+void KOzaVideo::CopyPlayback(const KOzaVideo& other) {
+    SetStartFrame(other.GetStartFrame());
+    SetStopFrame(other.GetStopFrame());
+    SetPlaySpeed(other.GetPlaySpeed());
+    SetOffset(other.GetOffset());
+    SetFreeRunning(other.GetFreeRunning());
+    SetLoop(other.GetLoop());
+    SetInterlaceMode(other.GetInterlaceMode());
+    SetAccessMode(other.GetAccessMode());
+}
+
 void KOzaEntity::GiveFreeName(KOzaObject& clip) {
     // Other scenes may show the clip too, so no clip at all may have the name. The search leaves no error.
     KOzaSdkManager& manager = clip.GetSdkManager();

@@ -87,6 +87,8 @@ public:
     EInterlaceMode GetInterlaceMode() const;
     void SetAccessMode(EAccessMode mode);
     EAccessMode GetAccessMode() const;
+    /// Plays as another clip does.
+    void CopyPlayback(const KOzaVideo& other);
 
     /// All clips share one error object.
     KError& GetError() { return smError; }

@@ -140,6 +140,8 @@ void ConnectVideoToNodeUsing(KOzaTakeNodeContainer* object, const char* fileName
     KOzaVideo* video = manager->CreateKOzaVideo(mediaName && *mediaName ? mediaName : name);
     if (!video)
         return;
+    if (clip)
+        video->CopyPlayback(*clip);
     video->SetFileName(fileName);
     if (relativeFileName)
         video->SetRelativeFileName(relativeFileName);

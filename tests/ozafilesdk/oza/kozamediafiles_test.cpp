@@ -155,9 +155,11 @@ TEST_F(MediaFiles, AreEmbeddedInAnyCase) {
         KOzaScene& scene =
             CreateScene({CreateTexture("Wood", "wood.png"), CreateTexture("Leaf", mFolder / "leaf.png")});
         KOzaVideo* clip = mManager->CreateKOzaVideo("Empty");
+        clip->SetLoop(true);
         GetTexture(scene, 1).GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
 
         SaveWithMedia(scene, format);
+        EXPECT_TRUE(KOzaVideo::FindClipOf(GetTexture(scene, 1))->GetLoop());
         for (const char* name : {"wood.png", "leaf.png"})
             std::filesystem::remove(mFolder / name);
         KOzaScene* loaded = mManager->CreateKOzaScene();
