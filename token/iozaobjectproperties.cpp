@@ -179,7 +179,7 @@ public:
 
     /// What users add may be called like a member of another object in the list: then it is not that member.
     bool IsOther(const KProperty* property, const PropertyEntry& entry) const {
-        return property && entry.IsUser && mOwner && mOwnerWatch.IsAlive() && !property->IsDynamic() &&
+        return property && entry.IsUser && mOwner && mOwnerWatch.IsAlive() && !property->IsUserProperty() &&
                property->GetOwnerObject() != mOwner;
     }
     KProperty* FindInOwner(const char* name) const {

@@ -1,5 +1,6 @@
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozacameraswitcher.h"
+#include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/attributes/kozamarker.h"
 #include "ozafilesdk/attributes/kozanull.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -49,10 +50,13 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
         const char* Name;
         const char* NameFromVersion5;
         double Value;
-    } properties[] = {
-        {"Size", "Size (Real) (Real)", 1}, {"Size (Real)", "Size (Real)", 2}, {"X", "X (Real)", 3}};
+    } properties[] = {{"Size", "Size (Real) (Real)", 1},
+                      {"Size (Real)", "Size (Real)", 2},
+                      {"X", "X (Real)", 3},
+                      {"Intensity", "Intensity (Real)", 4}};
     KOzaNode* nodes[] = {AddNode("Plain"), AddNode("Null", mManager->CreateKOzaNull()),
-                         AddNode("Mark", mManager->CreateKOzaMarker())};
+                         AddNode("Mark", mManager->CreateKOzaMarker()),
+                         AddNode("Lamp", mManager->CreateKOzaLight())};
     for (KOzaNode* node : nodes) {
         for (const auto& property : properties)
             AddProperty(*node, property.Name, "Real", property.Value);
@@ -61,7 +65,7 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
     }
 
     KOzaScene& loaded = Reload();
-    for (const char* name : {"Plain", "Null", "Mark"}) {
+    for (const char* name : {"Plain", "Null", "Mark", "Lamp"}) {
         KOzaNode& node = Find(loaded, name);
         for (const auto& property : properties) {
             const char* expected = IsBeforeVersion6() ? property.NameFromVersion5 : property.Name;
@@ -74,6 +78,7 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
     }
     EXPECT_EQ(Find(loaded, "Null").GetNull()->GetSize(), 100);
     EXPECT_EQ(Find(loaded, "Mark").GetMarker()->GetSize(), 100);
+    EXPECT_EQ(Find(loaded, "Lamp").GetLight()->GetDefaultIntensity(), 100);
     EXPECT_TRUE(nodes[0]->FindPropertyByName("Size")) << "saving renamed it";
 }
 
