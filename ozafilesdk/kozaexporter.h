@@ -47,7 +47,8 @@ public:
         eFileFormatCount,
     };
 
-    /// What goes into an OZA file; all but eEmbedMedia unless it is told otherwise.
+    /// What goes into an OZA file, as far as KStreamOptionsOza::EOption tells; all but eEmbedMedia unless it is
+    /// told otherwise.
     enum EExportState : int {
         eNodeAttributes = 0,
         eMaterials = 1,

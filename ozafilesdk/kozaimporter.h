@@ -49,7 +49,7 @@ public:
         eFileFormatCount,
     };
 
-    /// What of an OZA file reaches the scene.
+    /// What of an OZA file reaches the scene, as far as KStreamOptionsOza::EOption tells.
     enum EImportState : int {
         eNodeAttributes = 0,
         eMaterials = 1,

@@ -15,20 +15,20 @@ using ozaplugins_200602_KBaselib::KStreamOptions;
 class KStreamOptionsOza : public KStreamOptions {
     K_DECLARE_CLASS(KStreamOptionsOza, KStreamOptions)
 public:
-    /// The kinds of content: what is off is neither read nor written. All are on after Reset, but for the two
-    /// that say so.
+    /// The kinds of content: what is off is neither read nor written, unless a line says where it counts. All
+    /// are on after Reset, but for the two that say so.
     enum EOption : int {
-        kNodeAttributes = 0, ///< the data of geometry; the other attributes always travel
-        kMaterials = 1,
-        kTextures = 2, ///< and media
-        kVideos = 3,
-        kLinks = 4, ///< and deformers
-        kShapes = 5,
-        kGobos = 6,
-        kAnimation = 7, ///< takes are read only if mTakeInfos has some, too
+        kNodeAttributes = 0, ///< when writing: the data of geometry; the other attributes always travel
+        kMaterials = 1,      ///< when writing version 6 and when reading version 5
+        kTextures = 2,       ///< likewise; and the search for media files
+        kVideos = 3,         ///< when writing version 6
+        kLinks = 4,          ///< and deformers; as materials
+        kShapes = 5,         ///< when reading
+        kGobos = 6,          ///< in version 5
+        kAnimation = 7,      ///< takes are read only if mTakeInfos has some, too
         kCharacters = 8,
         kGlobalSettings = 9,
-        kPivots = 10,
+        kPivots = 10,                  ///< when reading version 5
         kMergeLayersAndTimeWarps = 11, ///< off; applies layers and time warps to the curves that are read
         kEmbedMedia = 12,              ///< off; takes the media files into a binary file
         kConstraints = 13,             ///< without characters

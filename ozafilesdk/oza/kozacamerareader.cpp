@@ -183,8 +183,10 @@ void ReorderCameraSwitcherIndices(KOzaReadContext& context) {
     for (int i = 0; i < cameras.GetCount(); ++i)
         numbers.Add(cameras[i]->GetName(), i + 1);
     KArrayTemplate<int> newIndices;
-    for (unsigned i = 0; i < switcher->GetCameraNameCount(); ++i)
-        newIndices.Add(static_cast<int>(numbers.Get(switcher->GetCameraName(i))));
+    for (unsigned i = 0; i < switcher->GetCameraNameCount(); ++i) {
+        const KString name = KOzaSdkManager::PrefixName(kModelPrefix, switcher->GetCameraName(i));
+        newIndices.Add(static_cast<int>(numbers.Get(name)));
+    }
     const auto renumber = [&](float value) {
         const int index =
             value >= 1 && value < newIndices.GetCount() + 1 ? newIndices[static_cast<int>(value) - 1] : 0;

@@ -180,7 +180,7 @@ bool KOzaWriterOza6::WriteSections(KOzaWriteContext& context) {
                                   {kAlways, WritePassword},
                                   {kAlways, WriteObjectRelations},
                                   {kAlways, WriteObjectConnections},
-                                  {kAlways, WriteAnimation},
+                                  {Options::kAnimation, WriteAnimation},
                                   {Options::kGlobalSettings, WriteGlobalSettings}});
 }
 

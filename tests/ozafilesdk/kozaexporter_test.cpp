@@ -2,6 +2,7 @@
 
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/kozaimporter.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 #include "tests/token/projectfolder.h"
@@ -101,6 +102,24 @@ TEST_F(KOzaExporterTest, AFullDiskLeavesTheOlderFile) {
         EXPECT_FALSE(exportWith(needed - 1));
         EXPECT_EQ(ReadFile("scene.oza"), "older");
         EXPECT_EQ(CountFiles(), 1);
+    }
+}
+
+TEST_F(KOzaExporterTest, AnimationStaysOutWhenItIsOff) {
+    mScene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Arm"));
+    mScene->CreateTake("Walk");
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        for (const bool isOn : {true, false}) {
+            mExporter->Initialize(GetPath("scene.oza").c_str());
+            mExporter->SetFileFormat(format);
+            mExporter->SetState(KOzaExporter::eAnimation, isOn);
+            ASSERT_TRUE(mExporter->Export(*mScene));
+            KOzaImporter* importer = mManager->CreateKOzaImporter();
+            importer->Initialize(GetPath("scene.oza").c_str());
+            KOzaScene* loaded = mManager->CreateKOzaScene();
+            ASSERT_TRUE(importer->Import(*loaded));
+            EXPECT_EQ(loaded->FindTakeName("Walk"), isOn) << format;
+        }
     }
 }
 

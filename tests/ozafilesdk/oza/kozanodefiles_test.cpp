@@ -123,7 +123,7 @@ TEST_P(NodeFiles, HoldWhichCameraIsActive) {
     for (const char* name : {"Zenith", "Back", "Aside"})
         AddNode(name, mManager->CreateKOzaCamera());
     KOzaNode* node = mScene->GetCameraSwitcher();
-    for (const char* name : {"Model::Aside", "Model::Back", "Model::Zenith"})
+    for (const char* name : {"Aside", "Model::Back", "Model::Zenith"})
         node->GetCameraSwitcher()->AddCameraName(name);
     node->GetCameraSwitcher()->SetDefaultCameraIndex(3);
     mScene->CreateTake("Cut");
