@@ -90,7 +90,8 @@ public:
     // Attribute.
 
     /// Attaches an attribute, and detaches the one before, which is returned and still exists. Null detaches.
-    /// Null comes back when nothing changed.
+    /// Null comes back when nothing changed. An attribute is on one node at a time: it leaves the one it was
+    /// on.
     KOzaNodeAttribute* SetNodeAttribute(KOzaNodeAttribute* attribute);
     KOzaNodeAttribute* GetNodeAttribute() const { return mAttribute; }
 
