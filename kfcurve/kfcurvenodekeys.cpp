@@ -206,9 +206,12 @@ void KFCurveNode::SingleLayerCopyFrom(KFCurveNode* source, bool moveCurves) {
     mRotationOrder = source->mRotationOrder;
     SetFlag(eUseQuaternion, source->GetUseQuaternion());
     TellOfChangedValues();
-    if (source->mCurve && moveCurves)
-        FCurveReplace(source->FCurveSet(nullptr));
-    else if (source->mCurve && mCurve)
+    if (source->mCurve && moveCurves) {
+        // The curve has an owner again before anyone hears of it.
+        FCurveReplace(source->ExchangeCurve(nullptr));
+        if (sourceWatch.IsAlive())
+            source->CallbackAddEvent(kNodeCurveChanged);
+    } else if (source->mCurve && mCurve)
         mCurve->CopyFrom(*source->mCurve);
     else if (source->mCurve)
         FCurveSet(source->mCurve->Copy());

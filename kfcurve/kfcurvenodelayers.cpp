@@ -15,11 +15,13 @@ void KFCurveNode::SetLayerType(int type, KFCurveNode* objectLayer) {
         w->FCurveSet(KFCurveCreate());
         if (objectLayer)
             w->ObjectLayerSet(objectLayer);
-    } else if (type == KFCL_EULER_XYZ && mLayerType == KFCL_QUAT && GetCount() == 4) {
-        Delete(3);
     }
+    const bool losesW = type == KFCL_EULER_XYZ && mLayerType == KFCL_QUAT && GetCount() == 4;
     mLayerType = Saturate(type);
     TellOfChangedValues();
+    // Whoever hears of its end may end this node too.
+    if (losesW)
+        Delete(3);
 }
 
 // Finding layers.

@@ -1,17 +1,21 @@
 #include "ozafilesdk/io/kozapivotreplacement.h"
 
 #include "kbaselib/ksets.h"
+#include "kfcurve/kfcurvewatch.h"
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
+#include <cmath>
 #include <cstring>
 #include <utility>
 #include <vector>
 
 namespace ozaplugins_200602 {
+
+using ozaplugins_200602_KFCurve::KFCurveWatch;
 
 namespace {
 
@@ -67,9 +71,12 @@ template <typename IsWanted> Vector<NodeReference> FindFromBelow(KOzaNode* root,
     return nodes;
 }
 
-/// Gives a node the translation of another one in every take that this has, keys, layers and time warps
-/// included.
+/// Gives a node the translation of another one in every take that this has, keys, layers, time warps and
+/// limits included.
 void CopyTranslation(const NodeReference& from, const NodeReference& to) {
+    const KKVLimit& limit = std::as_const(*from).GetKVTransform().mTranslationLimit;
+    if (limit.HasFlags(KKVLimit::kAnyAxis))
+        to->GetKVTransform().mTranslationLimit = limit;
     // This also reaches the current take, so it comes first.
     KOzaVector4 T;
     to->SetDefaultT(from->GetDefaultT(T));
@@ -84,24 +91,31 @@ void CopyTranslation(const NodeReference& from, const NodeReference& to) {
         KFCurveNode* copy = takeNode ? takeNode->FindTransformChannel("T") : nullptr;
         if (!source || !copy)
             continue;
+        const KFCurveWatch sourceWatch(source), copyWatch(copy);
         copy->CopyFrom(source);
-        if (from && to)
+        if (sourceWatch.IsAlive() && copyWatch.IsAlive())
             copy->TimeWarpSet(source->TimeWarpGet());
     }
 }
 
 void ClearTranslation(const NodeReference& node) {
-    for (int i = 0; node && i < node->GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = node->GetTakeNode(i)->FindTransformChannel("T");
+    node->GetKVTransform().mTranslationLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
+    // From the last take on, so that none is passed over when others go.
+    for (int i = node->GetTakeNodeCount() - 1; node && i >= 0; --i) {
+        const KOzaTakeNode* takeNode = node->GetTakeNode(i);
+        KFCurveNode* channel = takeNode ? takeNode->FindTransformChannel("T") : nullptr;
         if (!channel)
             continue;
+        const KFCurveWatch watch(channel);
         channel->LayerSet(nullptr, true);
-        channel->TimeWarpSet(nullptr);
-        for (int axis = 0; node && axis < channel->GetCount(); ++axis) {
+        if (watch.IsAlive())
+            channel->TimeWarpSet(nullptr);
+        for (int axis = 0; watch.IsAlive() && axis < channel->GetCount(); ++axis) {
             KFCurve* curve = channel->Get(axis)->FCurveGet();
+            const KFCurveWatch curveWatch(curve);
             if (curve)
                 curve->KeyClear();
-            if (curve && node)
+            if (curveWatch.IsAlive())
                 curve->SetValue(0);
         }
     }
@@ -161,6 +175,31 @@ bool ShowsSomething(const KOzaNode& node) {
     return node.GetGeometry() || node.GetCamera() || node.GetLight();
 }
 
+/// Whether any take scales a node, be it only for a while.
+bool IsScaled(const KOzaNode& node) {
+    const auto isScaling = [](double value) { return !(std::abs(value - 1) < 1e-5); };
+    const auto isScaledBy = [&](const KFCurve* curve) {
+        if (!curve)
+            return false;
+        for (int key = 0; key < curve->KeyGetCount(); ++key)
+            if (isScaling(curve->KeyGetValue(key)))
+                return true;
+        return curve->KeyGetCount() == 0 && isScaling(curve->GetValue());
+    };
+    KgeTVector limited{1, 1, 1};
+    node.GetKVTransform().mScalingLimit.Clamp(limited);
+    if (isScaling(limited.x) || isScaling(limited.y) || isScaling(limited.z))
+        return true;
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+        const KFCurveNode* layer = node.GetTakeNode(i)->FindTransformChannel("S");
+        for (; layer; layer = layer->LayerGet())
+            for (int axis = 0; axis < layer->GetCount(); ++axis)
+                if (isScaledBy(layer->Get(axis)->FCurveGet()))
+                    return true;
+    }
+    return false;
+}
+
 bool HasPreRotation(const KOzaNode& node) {
     // Nothing stands above a scene's root.
     const bool isSceneRoot = node.GetEntity() && node.GetEntity()->GetRootNode() == &node;
@@ -168,9 +207,8 @@ bool HasPreRotation(const KOzaNode& node) {
 }
 bool HasPostRotation(const KOzaNode& node) {
     // The pivot node stands below the node, which it does not turn, and below its scaling.
-    KOzaVector4 scaling;
-    return !ShowsSomething(node) && node.GetDefaultS(scaling) == KOzaVector4(1, 1, 1, 1) &&
-           HasRotation(node, node.GetPostRotation(KOzaNode::eSourceSet));
+    return !ShowsSomething(node) && HasRotation(node, node.GetPostRotation(KOzaNode::eSourceSet)) &&
+           !IsScaled(node);
 }
 
 void ReplacePostRotations(KOzaNode* root, KOzaSdkManager& manager) {

@@ -1,5 +1,6 @@
 #include "ozafilesdk/nodes/kkvtransform.h"
 
+#include "kbaselib/ktrigonometry.h"
 #include "kbaselib/kvector.h"
 
 #include <algorithm>
@@ -43,28 +44,90 @@ void Multiply(KmRow* result, const KmRow* first, const KmRow* second) {
                 first[i][0] * second[0][j] + first[i][1] * second[1][j] + first[i][2] * second[2][j];
 }
 
-/// A rotation has two sets of angles, one with the middle axis turned over. Takes the one that limits change
-/// less: a knee that may bend by 150 degrees about Y, and does by 120, is not one that bends by 60 and turns
-/// by 180 about X and Z.
-void ChooseAngles(KgeRVector& angles, KKVRotationOrder order, const KKVLimit& limit) {
-    // An axis without limits would let every rotation through.
-    const bool isLimited = (limit.mFlags & KKVLimit::kAnyAxis) == KKVLimit::kAnyAxis;
-    if (!isLimited || order.mOrder == 2 * eSphericXYZ)
-        return;
-
-    // Unknown orders count as XYZ.
-    const int middle = order.mOrder > 0 && order.mOrder < 12 ? KmEulerAxis[order.mOrder][1] : 1;
-    KgeRVector others;
-    for (int i = 0; i < 3; ++i)
-        others[i] = std::remainder(180 + (i == middle ? -angles[i] : angles[i]), 360);
-    const auto getChange = [&limit](const KgeRVector& original) {
-        KgeRVector limited = original;
-        limit.Clamp(limited);
-        return KOzaVector4(original).Distance(KOzaVector4(limited));
-    };
-    if (getChange(others) < getChange(angles))
-        angles = others;
+/// Unlike KmRtoVXYZ, this loses nothing where the middle axis turns by nearly 90 degrees.
+void ToAngles(double* angles, KKVRotationOrder order, const KgeRMatrix& rotation) {
+    if (order.mOrder > 0 && order.mOrder <= 2 * eSphericXYZ)
+        order.M2V(angles, rotation);
+    else
+        KmRtoVord(angles, rotation, 2 * eEulerXYZ);
 }
+
+/// Finds, of all angles that stand for the same rotation, those that limits change least. Each may have full
+/// turns more or less, and all three change when the middle axis is turned over: a knee that may bend by 150
+/// degrees about Y, and does by 120, is not one that bends by 60 and turns by 180 about X and Z.
+class AngleChoice {
+public:
+    AngleChoice(KKVRotationOrder order, const KKVLimit& limit) : mLimit(limit), mOrder(order.mOrder) {
+        mLimit.Clamp(mRest);
+        for (int i = 0; i < 3; ++i) {
+            const bool hasBoth = limit.HasFlags(KKVLimit::kMinX << i) && limit.HasFlags(KKVLimit::kMaxX << i);
+            if (hasBoth)
+                mRest[i] = (limit.mMin[i] + limit.mMax[i]) / 2;
+            mIsOpen[i] = !hasBoth || limit.mMax[i] - limit.mMin[i] >= 360;
+        }
+    }
+
+    void Apply(KgeRVector& angles) const {
+        Unwind(angles, 0);
+        if (mOrder == 2 * eSphericXYZ)
+            return;
+        // Unknown orders count as XYZ.
+        const auto [first, middle, last] = KmEulerAxis[mOrder > 0 && mOrder < 12 ? mOrder : 0];
+        KgeRVector others;
+        for (int i = 0; i < 3; ++i) {
+            others[i] = 180 + (i == middle ? -angles[i] : angles[i]);
+            Unwind(others, i);
+            Unwind(angles, i);
+        }
+        if (GetCost(others) < GetCost(angles))
+            angles = others;
+
+        const bool isEven = (middle - first + 3) % 3 == 1;
+        const auto [sine, cosine] = KmSinCos(angles[middle] * kDegreesToRadians);
+        if (std::abs(cosine) < 1e-5)
+            ShareTurn(angles, first, last, isEven == (sine > 0) ? 1 : -1);
+    }
+
+private:
+    KgeRVector Clamp(KgeRVector angles) const {
+        mLimit.Clamp(angles);
+        return angles;
+    }
+
+    /// Brings an angle within half a turn of where its axis rests.
+    void Unwind(KgeRVector& angles, int axis) const {
+        angles[axis] = mRest[axis] + std::remainder(angles[axis] - mRest[axis], 360);
+    }
+
+    /// How much limits change, and how far axes without limits turn. Else a single limit would never hold
+    /// anything, since the other two axes could turn over.
+    double GetCost(const KgeRVector& angles) const {
+        const KgeRVector limited = Clamp(angles);
+        // A change counts twice, as two axes may turn for one. Nearly: round angles must not lead to a tie.
+        double cost = 2.001 * KOzaVector4(angles).Distance(KOzaVector4(limited));
+        for (int i = 0; i < 3; ++i)
+            cost += mIsOpen[i] ? std::abs(std::remainder(limited[i], 360)) : 0;
+        return cost;
+    }
+
+    /// With the middle axis at 90 degrees the other two are in line. What one of them may not turn, the other
+    /// one does.
+    void ShareTurn(KgeRVector& angles, int first, int last, int direction) const {
+        KgeRVector limited = Clamp(angles);
+        if (limited[first] == angles[first] && limited[last] == angles[last])
+            return;
+        angles[last] += direction * (mRest[first] - angles[first]);
+        Unwind(angles, last);
+        limited = Clamp(angles);
+        angles[first] = mRest[first] + direction * (limited[last] - angles[last]);
+        angles[last] = limited[last];
+    }
+
+    const KKVLimit& mLimit;
+    const int mOrder;
+    KgeRVector mRest; ///< the middle between the limits or, with one of them, what it allows next to 0
+    bool mIsOpen[3];  ///< whether an axis may turn all the way round, or has a limit on one side only
+};
 
 } // namespace
 
@@ -152,17 +215,17 @@ void KKVTransform::ClampRotation(double* angles) const {
     KmXYZtoR(rotation, angles[0], angles[1], angles[2]);
     RemoveRotationSpace(rotation);
     KgeRVector inSpace;
-    mRotationOrder.M2V(inSpace, rotation);
-    ChooseAngles(inSpace, mRotationOrder, mRotationLimit);
+    ToAngles(inSpace, mRotationOrder, rotation);
+    AngleChoice(mRotationOrder, mRotationLimit).Apply(inSpace);
 
-    // Within the limits the angles stay as they are, with all their full turns.
+    // Within the limits, but for rounding, the angles stay as they are, with all their full turns.
     KgeRVector limited = inSpace;
     mRotationLimit.Clamp(limited);
-    if (limited == inSpace)
+    if (KOzaVector4(limited) == KOzaVector4(inSpace))
         return;
     mRotationOrder.V2M(rotation, limited);
     AddRotationSpace(rotation);
-    KmRtoVXYZ(angles, rotation);
+    ToAngles(angles, eEulerXYZ, rotation);
 }
 
 void KKVTransform::SumPivots(KgeTVector& out, const KgeRMatrix& rotation, const KgeSMatrix& scaling) const {

@@ -92,7 +92,9 @@ struct KKVTransform {
     /// The local rotation of a matrix that angles stand for; and back.
     void ToLocalRotation(KgeRMatrix& local, const KgeRMatrix& rotation) const;
     void FromLocalRotation(KgeRMatrix& rotation, const KgeRMatrix& local) const;
-    /// Limits rotation angles, in the rotation space where only limits use it.
+    /// Limits rotation angles. Where only limits use the rotation space, they act there, on those angles of
+    /// the same rotation that they change least; an axis without limits counts as turning little. What is
+    /// within the limits stays as it is.
     void ClampRotation(double* angles) const;
 
     /// The translation that offsets and pivots add for a local rotation and a local scaling, of which only

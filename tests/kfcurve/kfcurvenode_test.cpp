@@ -541,6 +541,28 @@ TEST_F(KFCurveNodeEvents, CallbacksMayDestroyTheNode) {
     }
 }
 
+TEST(KFCurveNodeCopy, EndsWhenACallbackDestroysTheCopy) {
+    const KFCurveNode::Callback destroy = [](KFCurveNode*, KFCurveNodeEvent*, void* data) {
+        static_cast<KFCurveNode*>(data)->Destroy();
+    };
+    const KFCurveNodeOwner source(CreateNode("source", KDataTypeVector::DataType, {}));
+    source->SetLayerType(KFCL_EULER_XYZ, nullptr);
+
+    // The copy loses the W of its quaternion.
+    KFCurveNode* copy = CreateNode("copy", KDataTypeVector::DataType, {});
+    copy->SetLayerType(KFCL_QUAT, nullptr);
+    copy->Get(3)->CallbackRegister(destroy, copy);
+    copy->CopyFrom(source.get());
+
+    // The source loses its curves to the copy.
+    copy = CreateNode("copy", KDataTypeVector::DataType, {});
+    source->Get(0)->CallbackRegister(destroy, copy);
+    copy->CopyFrom(source.get(), true);
+    source->Get(0)->CallbackUnregister(destroy, copy);
+    EXPECT_EQ(source->Get(0)->FCurveGet(), nullptr);
+    EXPECT_NE(source->Get(1)->FCurveGet(), nullptr);
+}
+
 TEST(KFCurveNodeLinks, WhatANodePointsToMayDieFirst) {
     KFCurveNode node("node", "node", nullptr, 0, 0);
     auto* other = new KFCurveNode("other", "other", nullptr, 0, 0);

@@ -123,6 +123,9 @@ TEST_F(PivotReplacementTest, NodesStayInPlace) {
     KOzaNode* arm = AddTurned("Arm", shoulder, {10, 20, 30, 1}, {40, 0, 50, 1});
     arm->SetDefaultT({1, 2, 3, 1});
     arm->SetDefaultR({5, 0, 50, 1});
+    KOzaLimits limits = arm->GetLimits().mTranslationLimits;
+    limits.SetLimitMin({0, 3, 0, 0});
+    limits.SetLimitMinActive(false, true, false);
     KOzaNode* hand = CreateNode("Hand", arm);
     hand->SetDefaultT({4, 5, 6, 1});
     for (KOzaNode* node : {arm, hand})
@@ -146,6 +149,9 @@ TEST_F(PivotReplacementTest, OnlyRotationsThatANodeCanReplaceGetOne) {
     AddTurned("Unused", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetRotationActive(false);
     AddTurned("Limits", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetUseRotationSpaceForLimitOnly(kSource, true);
     AddTurned("Door", mRoot, {10, 0, 0, 1}, {0, 20, 0, 1})->SetRotationPivot(kSource, {1, 0, 0, 1});
+    // The pivot node would stand below the scaling.
+    KOzaNode* balloon = AddTurned("Balloon", mRoot, KOzaVector4(), {0, 20, 0, 1});
+    balloon->CreateTakeNode("Grow")->GetScaleX()->KeyInsertValue(KTime(0), 2);
     // What stands below a camera does not turn it.
     AddTurned("Eye", mRoot, KOzaVector4(), {0, 90, 0, 1})->SetNodeAttribute(mManager->CreateKOzaCamera());
     const std::string tree = GetTree();
@@ -181,6 +187,20 @@ TEST_F(PivotReplacementTest, WhoeverListensMayDestroyTheNode) {
             while (KOzaNode* child = mRoot->GetChild(0))
                 mManager->DestroyKOzaNode(child, true);
         }
+    }
+}
+
+TEST_F(PivotReplacementTest, WhoeverListensToCurvesMayRemoveTheirTake) {
+    for (const bool isImport : {false, true}) {
+        KOzaNode* arm = AddTurned("Arm", mRoot, {10, 0, 0, 1}, KOzaVector4());
+        KFCurve* curve = arm->CreateTakeNode("Run")->GetTranslationX();
+        if (isImport)
+            Export();
+        curve->CallbackRegister([](KFCurve*, ozaplugins_200602_KFCurve::KFCurveEvent*,
+                                   void* node) { static_cast<KOzaNode*>(node)->RemoveTakeNode("Run"); },
+                                arm);
+        isImport ? Import() : void(Export());
+        EXPECT_EQ(arm->GetTakeNodeCount(), 1);
     }
 }
 

@@ -152,23 +152,37 @@ TEST_F(KOzaNodeEvaluationTest, LimitsActInTheRotationSpace) {
     limits.SetLimitMaxActive(false, false, true);
 
     // In that space the values begin at the pre-rotation.
-    const struct { double Value, Limited; } rows[] = {{100, 100}, {360 + 100, 360 + 100}, {130, 110}};
-    for (const auto& row : rows) {
-        node->SetDefaultR({0, 0, row.Value, 0});
+    const auto getLimited = [node](const KOzaVector4& R) {
+        node->SetDefaultR(R);
         node->SetCurrentTakeNode(0);
-        EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KOzaVector4(0, 0, row.Limited, 0));
-    }
+        return node->GetLocalRFromDefaultTake(true);
+    };
+    const struct {
+        double Value, Limited;
+    } rows[] = {{100, 100}, {360 + 100, 360 + 100}, {130, 110}, {250, 110}};
+    for (const auto& row : rows)
+        EXPECT_EQ(getLimited({0, 0, row.Value, 0}), KOzaVector4(0, 0, row.Limited, 0));
 
     // A joint that only bends about Y, by more than a right angle. A bend of 150 is one of 30, turned over.
     limits.SetLimitMax({0, 150, 0, 0});
+    const struct {
+        bool HasMin, HasMax;
+        double Value, Limited;
+    } bends[] = {
+        {true, true, 120, 120}, {true, true, 170, 30}, {true, false, 170, 170}, {false, false, 120, 120}};
+    for (const auto& row : bends) {
+        limits.SetLimitMinActive(true, row.HasMin, true);
+        limits.SetLimitMaxActive(true, row.HasMax, true);
+        EXPECT_NEAR(getLimited({0, row.Value, 90, 0})[1], row.Limited, 1e-6);
+    }
+
+    // What has been limited stays, also where X and Z are in line.
+    limits.SetLimitMin({-10, 0, -10, 0});
+    limits.SetLimitMax({10, 90, 10, 0});
     limits.SetLimitMinActive(true, true, true);
     limits.SetLimitMaxActive(true, true, true);
-    const struct { double Value, Limited; } bends[] = {{120, 120}, {170, 30}};
-    for (const auto& row : bends) {
-        node->SetDefaultR({0, row.Value, 90, 0});
-        node->SetCurrentTakeNode(0);
-        EXPECT_NEAR(node->GetLocalRFromDefaultTake(true)[1], row.Limited, 1e-6);
-    }
+    const KOzaVector4 once = getLimited({15, 95, 75, 0});
+    EXPECT_EQ(getLimited(once), once);
 }
 
 TEST_F(KOzaNodeEvaluationTest, PropertiesCarryPivotsAndLimits) {
