@@ -128,7 +128,7 @@ template <typename Keys> bool KPairSet<Keys>::Add(KeyType key, std::uintptr_t va
         GrowBuckets();
 
     // The text of a key stands right behind its entry.
-    void* block = ozaplugins_200602::OzaSdkMalloc(sizeof(Entry) + Keys::GetStoredSize(key));
+    void* block = ozaplugins_200602::OzaSdkNewSmall(sizeof(Entry) + Keys::GetStoredSize(key));
     if (!block)
         return false;
     auto* entry = new (block) Entry;
@@ -152,11 +152,11 @@ template <typename Keys> void KPairSet<Keys>::RemoveEntry(Entry* entry) {
         --mSortedCount;
     mOrder.Remove(entry);
     Unlink(entry);
-    ozaplugins_200602::OzaSdkFree(entry);
+    ozaplugins_200602::OzaSdkDelete(entry);
 }
 
 template <typename Keys> void KPairSet<Keys>::Clear() {
-    mOrder.Clear(ozaplugins_200602::OzaSdkFree);
+    mOrder.Clear(ozaplugins_200602::OzaSdkDelete);
     mSortedCount = 0;
     mBuckets.Clear();
     mOnlyBucket = nullptr;

@@ -65,13 +65,14 @@ KOzaConstraint& KOzaConstraint::operator=(const KOzaConstraint& other) {
 bool KOzaConstraint::SetEntity(KOzaEntity* entity) {
     if (entity == mEntity)
         return true;
+    if (entity && !entity->AddReferrer(this))
+        return false;
     if (mEntity) {
         mEntity->RemoveReferrer(this);
         mEntity->RemoveConstraint(this);
     }
     mEntity = entity;
     if (mEntity) {
-        mEntity->AddReferrer(this);
         mEntity->AddConstraint(this);
     }
     return true;

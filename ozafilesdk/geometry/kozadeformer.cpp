@@ -92,13 +92,14 @@ KOzaDeformer& KOzaDeformer::operator=(const KOzaLink& link) {
 bool KOzaDeformer::SetEntity(KOzaEntity* entity) {
     if (entity == mEntity)
         return true;
+    if (entity && !entity->AddReferrer(this))
+        return false;
     if (mEntity) {
         mEntity->RemoveReferrer(this);
         mEntity->RemoveDeformer(this);
     }
     mEntity = entity;
     if (mEntity) {
-        mEntity->AddReferrer(this);
         mEntity->AddDeformer(this);
     }
     return true;

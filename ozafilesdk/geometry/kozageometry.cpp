@@ -75,9 +75,11 @@ int KOzaGeometry::AddLink(KOzaLink* link) {
         mError.SetLastErrorID(eIsNull);
         return -1;
     }
+    if (!link->AddReferrer(this))
+        return -1;
     const int index = mLinks.Add(link);
-    if (index >= 0)
-        link->AddReferrer(this);
+    if (index < 0)
+        link->RemoveReferrer(this);
     return index;
 }
 

@@ -95,9 +95,14 @@ int KOzaGeometry::AddShape(KOzaShape* shape, const char* name) {
         return -1;
     }
 
-    const int index = mShapes.Add(shape);
-    mShapeNames.Add(new KString(name));
-    shape->AddReferrer(this);
+    auto* ownName = new KString(name);
+    const int index = ownName && shape->AddReferrer(this) ? mShapes.Add(shape) : -1;
+    if (index < 0 || mShapeNames.Add(ownName) < 0) {
+        shape->RemoveReferrer(this);
+        mShapes.SetCount(mShapeNames.GetCount());
+        delete ownName;
+        return -1;
+    }
     for (int i = 0; GetNode() && i < GetNode()->GetTakeNodeCount(); ++i)
         AddShapeChannel(GetNode()->GetTakeNode(i), index);
     shape->SetEntity(GetEntity());

@@ -67,9 +67,11 @@ void KOzaMediaArrayBase::Clear() {
 
 int KOzaMediaArrayBase::AddObject(KOzaObject* object) {
     UpdateCounting();
+    if (!Hold(object))
+        return -1;
     const int index = mObjects.Add(object);
-    if (index >= 0)
-        Hold(object);
+    if (index < 0)
+        LetGo(object);
     return index;
 }
 
@@ -77,7 +79,8 @@ void KOzaMediaArrayBase::SetObject(int index, KOzaObject* object) {
     if (!mObjects.ValidateIndex(index))
         return;
     UpdateCounting();
-    Hold(object);
+    if (!Hold(object))
+        return;
     LetGo(mObjects[index]);
     mObjects[index] = object;
 }
@@ -88,12 +91,12 @@ KOzaObject* KOzaMediaArrayBase::TakeObject(int index) {
     return object;
 }
 
-void KOzaMediaArrayBase::Hold(KOzaObject* object) {
-    if (!object)
-        return;
-    object->AddReferrer(this);
-    if (mCountedIn)
+bool KOzaMediaArrayBase::Hold(KOzaObject* object) {
+    if (object && !object->AddReferrer(this))
+        return false;
+    if (object && mCountedIn)
         mCountedIn->AddUse(*object);
+    return true;
 }
 
 void KOzaMediaArrayBase::LetGo(KOzaObject* object) {
@@ -116,13 +119,11 @@ void KOzaMediaArrayBase::ObjectDestroyed(KOzaManaged& object) {
 }
 
 void KOzaMediaArrayBase::SetEntity(KOzaEntity* entity) {
-    if (entity == mEntity)
+    if (entity == mEntity || (entity && !entity->AddReferrer(this)))
         return;
     KOzaEntity* old = mEntity;
     mEntity = entity;
     UpdateCounting();
-    if (entity)
-        entity->AddReferrer(this);
     if (old)
         old->RemoveReferrer(this);
 }

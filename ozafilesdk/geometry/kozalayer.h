@@ -86,7 +86,8 @@ protected:
 
 private:
     void ObjectDestroyed(KOzaManaged& object) override;
-    void Hold(KOzaObject* object);
+    /// False when no memory is left.
+    bool Hold(KOzaObject* object);
     void LetGo(KOzaObject* object);
     void UpdateCounting();
 

@@ -92,10 +92,8 @@ void KOzaLayerContainer::CopyLayers(const KOzaLayerContainer* source) {
 // The scene.
 
 void KOzaLayerContainer::SetEntity(KOzaEntity* entity) {
-    if (entity == mEntity)
+    if (entity == mEntity || (entity && !entity->AddReferrer(this)))
         return;
-    if (entity)
-        entity->AddReferrer(this);
     if (mEntity)
         mEntity->RemoveReferrer(this);
     mEntity = entity;

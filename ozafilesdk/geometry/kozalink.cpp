@@ -86,12 +86,13 @@ KOzaLink& KOzaLink::operator=(const KOzaDeformer& cluster) {
 
 // Nodes.
 
-void KOzaLink::PointAt(KOzaNode*& place, KOzaNode* node) {
-    if (node)
-        node->AddReferrer(this);
+bool KOzaLink::PointAt(KOzaNode*& place, KOzaNode* node) {
+    if (node && !node->AddReferrer(this))
+        return false;
     if (place)
         place->RemoveReferrer(this);
     place = node;
+    return true;
 }
 
 void KOzaLink::ObjectDestroyed(KOzaManaged& object) {
@@ -104,13 +105,13 @@ void KOzaLink::ObjectDestroyed(KOzaManaged& object) {
 void KOzaLink::SetLink(KOzaNode* node) {
     if (!node)
         return;
-    PointAt(mLink, node);
-    mLinkName = node->GetName();
+    if (PointAt(mLink, node))
+        mLinkName = node->GetName();
 }
 
 void KOzaLink::SetAssociateModel(KOzaNode* node) {
-    PointAt(mAssociateModel, node);
-    mAssociateModelName = node ? node->GetName() : "";
+    if (PointAt(mAssociateModel, node))
+        mAssociateModelName = node ? node->GetName() : "";
 }
 
 KString KOzaLink::GetAssociateModelName() const {

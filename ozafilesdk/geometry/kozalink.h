@@ -125,7 +125,8 @@ private:
     };
 
     void ObjectDestroyed(KOzaManaged& object) override;
-    void PointAt(KOzaNode*& place, KOzaNode* node);
+    /// False when no memory is left.
+    bool PointAt(KOzaNode*& place, KOzaNode* node);
 
     KOzaNode* mLink = nullptr;
     KOzaNode* mAssociateModel = nullptr;

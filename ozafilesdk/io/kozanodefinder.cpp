@@ -134,38 +134,39 @@ KOzaNodeFinderBadScale::Finding* KOzaNodeFinderBadScale::CheckValues(const doubl
 
 // Duplicate names.
 
-template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::UpdateSets() {
-    // Callers may take objects out of the array.
-    if (mSetCount > Objects.GetCount())
-        ClearSets();
-    mByName.SetCaseSensitive(true);
-    for (; mSetCount < Objects.GetCount(); ++mSetCount) {
-        const auto object = reinterpret_cast<std::uintptr_t>(Objects[mSetCount]);
-        mByName.Add(Objects[mSetCount]->GetName(), object);
-        mByAddress.Add(object, 1);
-    }
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Update() {
+    if (!mIsHandedOut)
+        return;
+    if (mRegistered.GetCount() > mObjects.GetCount() ||
+        !std::equal(mRegistered.begin(), mRegistered.end(), mObjects.begin()))
+        Forget();
+    for (int i = mRegistered.GetCount(); i < mObjects.GetCount(); ++i)
+        Register(mObjects[i]);
 }
 
-template <typename T> T* KOzaNodeFinderDuplicateName::FoundObjects<T>::Find(const char* name) {
-    UpdateSets();
-    return reinterpret_cast<T*>(mByName.Get(name));
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Register(T* object) {
+    mRegistered.Add(object);
+    if (!object || Contains(object))
+        return;
+    mNames->Add(*object);
+    mByAddress.Add(GetKey(object), 1);
 }
 
-template <typename T> bool KOzaNodeFinderDuplicateName::FoundObjects<T>::Contains(const T* object) {
-    UpdateSets();
-    return mByAddress.Get(reinterpret_cast<std::uintptr_t>(object)) != 0;
-}
-
-template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::ClearSets() {
-    mSetCount = 0;
-    mByName.Clear();
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Forget() {
+    mRegistered.Clear();
+    mNames.emplace();
     mByAddress.Clear();
 }
 
+template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Add(T* object) {
+    mObjects.Add(object);
+    Register(object);
+}
+
 template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Reset() {
-    Objects.Clear();
+    mObjects.Clear();
     Duplicates.Clear();
-    ClearSets();
+    Forget();
 }
 
 void KOzaNodeFinderDuplicateName::Reset() {
@@ -178,6 +179,10 @@ void KOzaNodeFinderDuplicateName::Reset() {
 }
 
 const KArrayTemplate<KOzaNode*>& KOzaNodeFinderDuplicateName::Apply(KOzaNode& root) {
+    mNodes.Update();
+    mMaterials.Update();
+    mTextures.Update();
+    mVideos.Update();
     mSceneNodes.Clear();
     mSceneNodes.SetCaseSensitive(true);
     for (int i = 0; mEntity && mStates[eNodes] && i < mEntity->GetNodeCount(); ++i) {
@@ -192,7 +197,7 @@ template <typename T>
 void KOzaNodeFinderDuplicateName::Check(EKind kind, FoundObjects<T>& found, T* object, bool isInScene,
                                         bool& isDuplicate) {
     if (!mStates[kind]) {
-        found.Objects.Add(object);
+        found.Add(object);
         return;
     }
     if (isInScene || (!isDuplicate && found.Find(object->GetName()))) {
@@ -200,7 +205,7 @@ void KOzaNodeFinderDuplicateName::Check(EKind kind, FoundObjects<T>& found, T* o
         isDuplicate = true;
     }
     if (!found.Contains(object))
-        found.Objects.Add(object);
+        found.Add(object);
 }
 
 template <typename Element, typename T, typename GetObject, typename FindInScene>
@@ -242,6 +247,7 @@ bool KOzaNodeFinderDuplicateName::CheckNode(KOzaNode& node) {
 bool KOzaNodeFinderDuplicateName::CheckGenericNodeName(const char* name) {
     if (!name || !mStates[eGenericNodes])
         return false;
+    mGenericNodes.Update();
     KOzaGenericNode* node = mEntity ? mEntity->GetGenericNode(name) : nullptr;
     if (!node)
         node = mGenericNodes.Find(name);

@@ -3,6 +3,9 @@
 #include "kbaselib/karray.h"
 #include "kbaselib/knamespaces.h"
 #include "kbaselib/ksets.h"
+#include "ozafilesdk/nodes/kozanameindex.h"
+
+#include <optional>
 
 namespace ozaplugins_200602 {
 
@@ -109,7 +112,7 @@ public:
 
     /// Everything of the kind that was met, and what bears the name of something before it.
 #define K_FOUND_OBJECTS(Kind)                                                                                \
-    KArrayTemplate<KOza##Kind*>& Get##Kind##Array() { return m##Kind##s.Objects; }                           \
+    KArrayTemplate<KOza##Kind*>& Get##Kind##Array() { return m##Kind##s.HandOut(); }                         \
     KArrayTemplate<KOza##Kind*>& GetDuplicate##Kind##Array() { return m##Kind##s.Duplicates; }
 
     K_FOUND_OBJECTS(Node)
@@ -131,21 +134,31 @@ protected:
 
 private:
     template <typename T> struct FoundObjects {
-        KArrayTemplate<T*> Objects;
         KArrayTemplate<T*> Duplicates;
 
+        /// From now on, others may change the array at any time.
+        KArrayTemplate<T*>& HandOut() {
+            mIsHandedOut = true;
+            return mObjects;
+        }
+        /// Follows what they changed; comes before the operations below.
+        void Update();
         /// The first object of that name.
-        T* Find(const char* name);
-        bool Contains(const T* object);
+        T* Find(const char* name) const { return static_cast<T*>(mNames->Find(name)); }
+        bool Contains(const T* object) const { return mByAddress.Get(GetKey(object)) != 0; }
+        void Add(T* object);
         void Reset();
 
     private:
-        void UpdateSets();
-        void ClearSets();
+        static std::uintptr_t GetKey(const T* object) { return reinterpret_cast<std::uintptr_t>(object); }
+        void Register(T* object);
+        void Forget();
 
-        // The first objects of the array, by name and by address.
-        int mSetCount = 0;
-        KCharPtrSet mByName;
+        KArrayTemplate<T*> mObjects;
+        bool mIsHandedOut = false;
+        /// The array as the names know it.
+        KArrayTemplate<T*> mRegistered;
+        std::optional<KOzaNameIndex> mNames{std::in_place};
         KSet mByAddress;
     };
 

@@ -170,14 +170,19 @@ bool KOzaEntity::KOzaReferenceList::Add(KOzaObject* object) {
         ++reference->UseCount;
         return false;
     }
-    auto* reference = new KOzaObjectReference{object, 1, {}};
-    mReferences.Add(reference);
     if (!mByObject)
         mByObject = new KSet;
-    mByObject->Add(GetKey(object), GetKey(reference));
+    auto* reference = new KOzaObjectReference{object, 1, {}};
+    if (!reference || !mByObject || !mByObject->Add(GetKey(object), GetKey(reference))) {
+        delete reference;
+        return false;
+    }
+    if (!mReferences.Add(reference) || !object->AddReferrer(&mOwner)) {
+        Forget(object);
+        return false;
+    }
     if (mByName)
         mByName->Add(*object);
-    object->AddReferrer(&mOwner);
     return true;
 }
 

@@ -37,13 +37,14 @@ KOzaGenericNode::~KOzaGenericNode() {
 bool KOzaGenericNode::SetEntity(KOzaEntity* entity) {
     if (entity == mEntity)
         return true;
+    if (entity && !entity->AddReferrer(this))
+        return false;
     if (mEntity) {
         mEntity->RemoveReferrer(this);
         mEntity->RemoveGenericNode(this);
     }
     mEntity = entity;
     if (entity) {
-        entity->AddReferrer(this);
         entity->AddGenericNode(this);
     }
     return true;

@@ -6,16 +6,21 @@ namespace ozaplugins_200602 {
 
 void IKOzaReferrer::UseChanged(KOzaManaged&, KOzaManaged&, bool) {}
 
-void KOzaManaged::AddReferrer(IKOzaReferrer* referrer) {
+bool KOzaManaged::AddReferrer(IKOzaReferrer* referrer) {
     if (!referrer)
-        return;
+        return true;
     if (!mReferrers)
         mReferrers = new KSet;
+    if (!mReferrers)
+        return false;
     const auto key = reinterpret_cast<std::uintptr_t>(referrer);
-    if (KSet::Pair* pair = mReferrers->FindEqual(key))
+    if (KSet::Pair* pair = mReferrers->FindEqual(key)) {
         ++pair->Value;
-    else
-        mReferrers->Add(key, 1);
+        return true;
+    }
+    const bool isAdded = mReferrers->Add(key, 1);
+    ReleaseEmptySet();
+    return isAdded;
 }
 
 void KOzaManaged::RemoveReferrer(IKOzaReferrer* referrer) {
@@ -27,6 +32,10 @@ void KOzaManaged::RemoveReferrer(IKOzaReferrer* referrer) {
     // Only pairs with a value are removed.
     pair->Value = 1;
     mReferrers->Remove(key);
+    ReleaseEmptySet();
+}
+
+void KOzaManaged::ReleaseEmptySet() {
     if (mReferrers->GetCount() == 0) {
         delete mReferrers;
         mReferrers = nullptr;

@@ -37,7 +37,9 @@ public:
 
     /// Registers somebody who points at the object. He registers once for each pointer, or once for all, and
     /// takes back as often as he registered before he goes himself.
-    void AddReferrer(IKOzaReferrer* referrer);
+    ///
+    /// False when no memory is left: he would not hear of the end, and must not keep the pointer.
+    [[nodiscard]] bool AddReferrer(IKOzaReferrer* referrer);
     void RemoveReferrer(IKOzaReferrer* referrer);
 
     /// Tells the referrers that the object goes. The manager does it while the object is still whole; what is
@@ -52,6 +54,8 @@ private:
 
     /// The user property of that name that the object is or has published; null when there is none.
     virtual KOzaUserProperty* FindCreatedProperty(const char*) { return nullptr; }
+
+    void ReleaseEmptySet();
 
     KOzaPlace mManagerPlace;
     /// In the order in which user properties came to be.

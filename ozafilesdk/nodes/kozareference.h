@@ -4,7 +4,8 @@
 
 namespace ozaplugins_200602 {
 
-/// A pointer to an object of the SDK that somebody else owns. It becomes null when the object goes.
+/// A pointer to an object of the SDK that somebody else owns. It becomes null when the object goes. It
+/// also is null when no memory is left to hear of that.
 template <typename T> class KOzaReference final : private IKOzaReferrer {
 public:
     KOzaReference(T* object = nullptr) { Set(object); }
@@ -22,11 +23,11 @@ private:
     void Set(T* object) {
         if (object == mObject)
             return;
+        if (object && !object->AddReferrer(this))
+            object = nullptr;
         if (mObject)
             mObject->RemoveReferrer(this);
         mObject = object;
-        if (mObject)
-            mObject->AddReferrer(this);
     }
     void ObjectDestroyed(KOzaManaged&) override { mObject = nullptr; }
 

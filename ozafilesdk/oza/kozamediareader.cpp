@@ -1,4 +1,5 @@
 #include "kbaselib/kfile.h"
+#include "kbaselib/knumbertext.h"
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozalight.h"
@@ -187,24 +188,23 @@ void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
 /// Puts the survivor wherever the duplicate was used. Whoever hears of it may end either.
 template <typename Medium>
 void Replace(const KOzaReference<Medium>& duplicate, const KOzaReference<Medium>& survivor) {
-    for (int i = duplicate ? duplicate->GetPropertyHandler()->GetDstCount() - 1 : -1; i >= 0; --i) {
-        if (!duplicate || !survivor)
-            return;
-        KPlug* user = duplicate->GetPropertyHandler()->GetDst(i);
-        if (user && !user->IsConnectedSrc(survivor->GetPropertyHandler()))
+    if (!duplicate)
+        return;
+    for (KPlug* user : duplicate->GetPropertyHandler()->template GetDestinations<KPlug>()) {
+        if (survivor && !user->IsConnectedSrc(survivor->GetPropertyHandler()))
             user->ConnectSrc(survivor->GetPropertyHandler());
     }
 }
 
-/// The key with numbers behind it. Equal numbers make equal keys, 0 and -0 too.
+/// The key with all digits of some numbers behind it. Equal numbers make equal keys, 0 and -0 too.
 KString AddToKey(KString key, std::initializer_list<double> numbers) {
     for (const double number : numbers)
-        key += "|" + KString(number + 0.0);
+        key += KString("|") + KNumberText::General(number + 0.0, 17);
     return key;
 }
 
 /// Of the entity's media that are equal, the first takes the place of the others. Only those that the key
-/// calls alike are compared.
+/// calls alike are compared, so it holds whatever may differ in thousands of them.
 template <typename Medium, typename LayerElement>
 void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<Medium*(int)>& get,
                       const std::function<KString(const Medium&)>& getKey,
@@ -217,11 +217,12 @@ void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<M
         std::vector<Medium*>& alike = survivors[getKey(*medium)];
         const auto found =
             std::find_if(alike.begin(), alike.end(), [&](const Medium* other) { return *other == *medium; });
-        if (found == alike.end())
-            alike.push_back(medium);
-        else {
+        if (found != alike.end()) {
             replaced[medium] = *found;
             duplicates.emplace_back(medium, *found);
+        } else if (*medium == *medium) {
+            // Values that are no numbers equal nothing, not even themselves.
+            alike.push_back(medium);
         }
     }
     if (duplicates.empty())
@@ -345,14 +346,15 @@ void RemoveDuplicateTextures(KOzaReadContext& context) {
                                {double(texture.GetWrapModeU()), double(texture.GetWrapModeV()),
                                 double(texture.GetBlendMode())}) +
                       "|" + texture.GetMediaName();
-            // Thousands of one name may show different parts of an image.
+            key += KString("|") + texture.GetFileName() + "|" + texture.GetTextureType();
             const KOzaVector2& translation = texture.GetUVTranslation();
             const KOzaVector2& scaling = texture.GetUVScaling();
             return AddToKey(key, {texture.GetTranslationU(), texture.GetTranslationV(),
                                   texture.GetRotationU(), texture.GetRotationV(), texture.GetRotationW(),
                                   texture.GetScaleU(), texture.GetScaleV(), texture.GetDefaultAlpha(),
                                   translation[0], translation[1], scaling[0], scaling[1],
-                                  double(texture.GetCroppingLeft()), double(texture.GetCroppingTop())});
+                                  double(texture.GetCroppingLeft()), double(texture.GetCroppingTop()),
+                                  double(texture.GetCroppingRight()), double(texture.GetCroppingBottom())});
         },
         [&](KOzaTexture* texture) { context.Manager.DestroyKOzaTexture(texture); });
 }
@@ -362,8 +364,9 @@ void RemoveDuplicateMaterials(KOzaReadContext& context) {
     RemoveDuplicates<KOzaMaterial, KOzaLayerElementMaterial>(
         context, entity.GetMaterialCount(), [&](int i) { return entity.GetMaterial(i); },
         [](const KOzaMaterial& material) {
-            KString key = AddToKey(material.GetName(), {material.GetOpacity(), material.GetShininess(),
-                                                        material.GetReflectivity()});
+            KString key =
+                AddToKey(KString(material.GetName()) + "|" + KString(material.GetShadingModel()).Lower(),
+                         {material.GetOpacity(), material.GetShininess(), material.GetReflectivity()});
             for (const MaterialColor& row : kMaterialColors) {
                 const KOzaColor color = (material.*row.Get)();
                 key = AddToKey(key, {color.mRed, color.mGreen, color.mBlue});

@@ -43,10 +43,8 @@ KArrayTemplate<KOzaLink*> GetLinksWithBone(KOzaGeometry* geometry) {
 }
 
 bool IsInBindPoseBut(const KOzaPose* excepted, const KOzaNode& node) {
-    KArrayTemplate<KOzaPose*> poses;
-    KArrayTemplate<int> indices;
-    return KOzaPose::GetBindPoseContaining(node.GetSdkManager(), node.GetInitialName(), poses, indices) &&
-           std::find(poses.begin(), poses.end(), excepted) == poses.end();
+    const KArrayTemplate<KOzaPose*> poses = KOzaPose::GetBindPosesOf(node);
+    return poses.GetCount() > 0 && std::find(poses.begin(), poses.end(), excepted) == poses.end();
 }
 
 void AddNode(KOzaPose& pose, KOzaNode& node, const KOzaXMatrix& matrix) {

@@ -3,7 +3,7 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
-#include <limits>
+#include <map>
 #include <set>
 #include <tuple>
 
@@ -46,140 +46,171 @@ class KOzaPoseIndex : public KOzaManaged, private IKOzaReferrer {
 public:
     int GetNextPoseNumber() { return mNextPoseNumber++; }
 
+    /// Throws when no memory is left; Remove then takes back what was done.
     void Add(KOzaPoseInfo& entry) {
-        Insert(entry, nullptr);
+        mPlaces.insert(GetPlace(entry, nullptr));
         if (entry.Node) {
-            Insert(entry, entry.Node);
-            entry.Node->AddReferrer(this);
+            const auto place = mPlaces.insert(GetPlace(entry, entry.Node)).first;
+            if (!entry.Node->AddReferrer(this)) {
+                mPlaces.erase(place);
+                throw std::bad_alloc();
+            }
         }
+        Cover(entry);
     }
     void Remove(KOzaPoseInfo& entry) {
-        Erase(entry, nullptr);
-        if (entry.Node && Erase(entry, entry.Node))
+        mPlaces.erase(GetPlace(entry, nullptr));
+        if (entry.Node && mPlaces.erase(GetPlace(entry, entry.Node)) > 0)
             entry.Node->RemoveReferrer(this);
+        Uncover(entry);
     }
 
     void Rename(KOzaPoseInfo& entry, const char* name) {
-        // The places move along, which needs no memory.
+        // The place moves along, which needs no memory.
         auto place = mPlaces.extract(GetPlace(entry, nullptr));
-        auto matrixPlace = mPlaces.extract(GetMatrixPlace(entry, nullptr));
+        Uncover(entry);
         entry.Name = name;
-        for (auto* moved : {&place, &matrixPlace}) {
-            if (moved->empty())
-                continue;
-            moved->value().Name = SkipPrefix(entry.Name);
-            mPlaces.insert(std::move(*moved));
-        }
+        place.value().Name = SkipPrefix(entry.Name);
+        mPlaces.insert(std::move(place));
+        Cover(entry);
     }
 
     /// The first entry of a pose with that node, or for a null node, with that name.
     KOzaPoseInfo* Find(const KOzaPose& pose, const char* nodeName, const KOzaNode* node) const {
-        const Place place{node, SkipPrefix(nodeName), nullptr, pose.mNumber, 0, nullptr};
+        const Place place{node, SkipPrefix(nodeName), pose.mNumber, 0, nullptr};
         const auto found = mPlaces.lower_bound(place);
         return found != mPlaces.end() && found->IsSameList(place) && found->PoseNumber == pose.mNumber
                    ? found->Entry
                    : nullptr;
     }
 
-    /// Calls the function for the first such entry of each pose, in the order of the poses.
+    /// Calls the function for the first such entry of each pose, in the order of the poses, while it answers
+    /// true. Answers whether it always did.
     template <typename Function>
-    void ForAllPoses(const char* nodeName, const KOzaNode* node, Function function) const {
-        Place place{node, SkipPrefix(nodeName), nullptr, 0, 0, nullptr};
+    bool ForAllPoses(const char* nodeName, const KOzaNode* node, Function function) const {
+        Place place{node, SkipPrefix(nodeName), 0, 0, nullptr};
         for (auto found = mPlaces.lower_bound(place); found != mPlaces.end() && found->IsSameList(place);
              found = mPlaces.lower_bound(place)) {
-            function(*found->Entry);
+            if (!function(*found->Entry))
+                return false;
             place.PoseNumber = found->PoseNumber + 1;
         }
+        return true;
     }
 
-    /// Whether another bind pose in a scene has such an entry with another matrix. Of those that share a
-    /// matrix, one is asked.
-    bool IsBoundOtherwise(const KOzaPose& pose, const char* nodeName, const KOzaNode* node,
-                          const KOzaMatrix& matrix) const {
-        Place last{node, SkipPrefix(nodeName), nullptr, kLastNumber, kLastNumber, nullptr};
-        auto found = mPlaces.upper_bound(last);
-        while (found != mPlaces.end() && found->CompareNode(last) == 0) {
-            const KOzaPose& other = *found->Entry->mPose;
-            if (&other == &pose || other.mSceneCount == 0) {
-                ++found;
-                continue;
-            }
-            if (!(*found->Matrix == matrix))
+    /// Whether a bind pose in a scene has another matrix for that node, or for a null node, that name.
+    bool IsBoundOtherwise(const char* nodeName, const KOzaNode* node, const KOzaMatrix& matrix) {
+        const auto known = mBounds.find(GetKey(nodeName, node));
+        if (known != mBounds.end() && known->second.AreNear(matrix))
+            return false;
+
+        Bounds bounds;
+        int poseCount = 0;
+        const bool isEqual = ForAllPoses(nodeName, node, [&](const KOzaPoseInfo& entry) {
+            ++poseCount;
+            if (!entry.mPose->IsBinding())
                 return true;
-            last.Matrix = found->Matrix;
-            found = mPlaces.upper_bound(last);
+            bounds.Add(entry.Matrix);
+            return entry.Matrix == matrix;
+        });
+        // A few are asked as quickly as the bounds.
+        if (isEqual && poseCount > 8)
+            mBounds.insert_or_assign(GetKey(nodeName, node), bounds);
+        return !isEqual;
+    }
+
+    /// The entry has come, or its pose has become a binding one.
+    void Cover(const KOzaPoseInfo& entry) {
+        for (const KOzaNode* node : {entry.Node, static_cast<KOzaNode*>(nullptr)}) {
+            const auto known = mBounds.empty() ? mBounds.end() : mBounds.find(GetKey(entry.Name, node));
+            if (known == mBounds.end() || !entry.mPose->IsBinding() ||
+                Find(*entry.mPose, entry.Name, node) != &entry)
+                continue;
+            if (known->second.AreNear(entry.Matrix))
+                known->second.Add(entry.Matrix);
+            else
+                mBounds.erase(known);
         }
-        return false;
     }
 
 private:
-    static constexpr int kLastNumber = std::numeric_limits<int>::max();
-
-    /// Each entry has one place by its name, where Node is null, and if it has a node, one by that. Those of
-    /// bind poses have the same places again behind the others, in the order of their matrices.
+    /// Each entry has one place by its name, where Node is null, and if it has a node, one by that.
     struct Place {
         const KOzaNode* Node;
         const char* Name;
-        const KOzaMatrix* Matrix;
         int PoseNumber;
         int Number;
         KOzaPoseInfo* Entry;
 
-        int CompareNode(const Place& other) const {
+        int CompareList(const Place& other) const {
             if (Node != other.Node)
                 return std::less<>()(Node, other.Node) ? -1 : 1;
             return Node ? 0 : std::strcmp(Name, other.Name);
         }
-        /// Any order will do in which equal ones meet.
-        int CompareMatrix(const Place& other) const {
-            if (!Matrix || !other.Matrix)
-                return (Matrix != nullptr) - (other.Matrix != nullptr);
-            return std::memcmp(Matrix, other.Matrix, sizeof(KOzaMatrix));
-        }
-        bool IsSameList(const Place& other) const {
-            return CompareNode(other) == 0 && CompareMatrix(other) == 0;
-        }
+        bool IsSameList(const Place& other) const { return CompareList(other) == 0; }
         bool operator<(const Place& other) const {
-            if (const int order = CompareNode(other))
-                return order < 0;
-            if (const int order = CompareMatrix(other))
-                return order < 0;
-            return std::tie(PoseNumber, Number) < std::tie(other.PoseNumber, other.Number);
+            const int order = CompareList(other);
+            return order ? order < 0
+                         : std::tie(PoseNumber, Number) < std::tie(other.PoseNumber, other.Number);
         }
     };
 
+    /// Between these lie the matrices that binding poses have for a node or a name. They may differ in their
+    /// last digits, all of them.
+    struct Bounds {
+        KOzaMatrix Lowest, Highest;
+        bool IsEmpty = true;
+
+        /// What is near both is near all that lies between them.
+        bool AreNear(const KOzaMatrix& matrix) const {
+            return IsEmpty || (Lowest == matrix && Highest == matrix);
+        }
+        void Add(const KOzaMatrix& matrix) {
+            for (int i = 0; i < 16; ++i) {
+                const double value = matrix.Get(i / 4, i % 4);
+                if (IsEmpty || value < Lowest.Get(i / 4, i % 4))
+                    Lowest.Set(i / 4, i % 4, value);
+                if (IsEmpty || value > Highest.Get(i / 4, i % 4))
+                    Highest.Set(i / 4, i % 4, value);
+            }
+            IsEmpty = false;
+        }
+    };
+    using Key = std::pair<const KOzaNode*, KString>;
+
     static Place GetPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
-        return {node,  node ? "" : SkipPrefix(entry.Name), nullptr, entry.mPose->mNumber, entry.mNumber,
-                &entry};
+        return {node, node ? "" : SkipPrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
     }
-    static Place GetMatrixPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
-        Place place = GetPlace(entry, node);
-        place.Matrix = &entry.Matrix;
-        return place;
+    static Key GetKey(const char* nodeName, const KOzaNode* node) {
+        return {node, node ? "" : SkipPrefix(nodeName)};
     }
 
-    void Insert(KOzaPoseInfo& entry, const KOzaNode* node) {
-        if (entry.mPose->IsBindPose())
-            mPlaces.insert(GetMatrixPlace(entry, node));
-        mPlaces.insert(GetPlace(entry, node));
-    }
-    /// Whether it was there as a whole.
-    bool Erase(KOzaPoseInfo& entry, const KOzaNode* node) {
-        mPlaces.erase(GetMatrixPlace(entry, node));
-        return mPlaces.erase(GetPlace(entry, node)) > 0;
+    /// The entry has left its place. Bounds may be wider than they must, but not narrower: the next entry of
+    /// its name may now count for its pose.
+    void Uncover(const KOzaPoseInfo& entry) {
+        for (const KOzaNode* node : {entry.Node, static_cast<KOzaNode*>(nullptr)}) {
+            const auto isNone = [](const KOzaPoseInfo&) { return false; };
+            if (!mBounds.empty() &&
+                (Find(*entry.mPose, entry.Name, node) || ForAllPoses(entry.Name, node, isNone)))
+                mBounds.erase(GetKey(entry.Name, node));
+        }
     }
 
     /// The names of the node remain.
     void ObjectDestroyed(KOzaManaged& object) override {
-        const Place place{static_cast<KOzaNode*>(&object), "", nullptr, 0, 0, nullptr};
+        const auto* node = static_cast<KOzaNode*>(&object);
+        const Place place{node, "", 0, 0, nullptr};
         auto found = mPlaces.lower_bound(place);
-        while (found != mPlaces.end() && found->CompareNode(place) == 0) {
+        while (found != mPlaces.end() && found->IsSameList(place)) {
             found->Entry->Node = nullptr;
             found = mPlaces.erase(found);
         }
+        mBounds.erase(GetKey("", node));
     }
 
     std::set<Place, std::less<Place>, KSdkAllocator<Place>> mPlaces;
+    /// Only for what many poses have.
+    std::map<Key, Bounds, std::less<Key>, KSdkAllocator<std::pair<const Key, Bounds>>> mBounds;
     int mNextPoseNumber = 0;
 };
 
@@ -202,6 +233,15 @@ KOzaPoseIndex& KOzaPose::GetIndex(KOzaSdkManager& manager) {
     return static_cast<KOzaPoseIndex&>(*manager.mPoseIndex);
 }
 
+void KOzaPose::SetSceneCount(int count) {
+    const bool wasBinding = IsBinding();
+    mSceneCount = count;
+    if (wasBinding || !IsBinding())
+        return;
+    for (const KOzaPoseInfo* entry : mEntries)
+        mIndex.Cover(*entry);
+}
+
 void KOzaPose::AddChannels(KOzaTakeNode* takeNode) {
     for (int i = 0; i < mProperties->GetPropertyCount(); ++i) {
         if (mProperties->GetProperty(i)->IsAnimatable())
@@ -216,19 +256,24 @@ int KOzaPose::Find(const char* nodeName) const {
 }
 
 int KOzaPose::Add(const char* nodeName, KOzaNode* node, const KOzaMatrix& matrix, bool local) {
-    const bool isRefused = mIsBindPose && mIndex.IsBoundOtherwise(*this, nodeName, node, matrix);
     const KOzaPoseInfo* known = mIndex.Find(*this, nodeName, node);
-    if (isRefused || (known && !(known->Matrix == matrix)))
+    const auto isRefused = [&] {
+        return (known && !(known->Matrix == matrix)) ||
+               (mIsBindPose && mIndex.IsBoundOtherwise(nodeName, node, matrix));
+    };
+    if (kWithoutMemory(true, isRefused))
         return -1;
     if (known)
         return mEntries.GetIndex(known);
 
     auto* entry = new KOzaPoseInfo(nodeName, matrix, local, node, *this, mNextNumber++);
+    if (!entry)
+        return -1;
     const bool isIndexed = kWithoutMemory(false, [&] {
         mIndex.Add(*entry);
         return true;
     });
-    if (isIndexed && mEntries.Add(entry))
+    if (isIndexed && entry->Name.IsOK() && mEntries.Add(entry))
         return GetCount() - 1;
     Delete(entry);
     return -1;
@@ -283,6 +328,7 @@ bool KOzaPose::FindPoses(KOzaSdkManager& manager, const char* nodeName, KArrayTe
             poses.Add(&pose);
             indices.Add(pose.mEntries.GetIndex(&entry));
         }
+        return true;
     });
     return poses.GetCount() > countBefore;
 }
@@ -296,6 +342,20 @@ bool KOzaPose::GetBindPoseContaining(KOzaSdkManager& manager, const char* nodeNa
                                      KArrayTemplate<KOzaPose*>& poses, KArrayTemplate<int>& indices) {
     return FindPoses(manager, nodeName, poses, indices,
                      [](const KOzaPose& pose) { return pose.IsBindPose(); });
+}
+
+KArrayTemplate<KOzaPose*> KOzaPose::GetBindPosesOf(const KOzaNode& node) {
+    KArrayTemplate<KOzaPose*> poses;
+    const auto add = [&](const KOzaPoseInfo& entry) {
+        if (entry.mPose->IsBinding() && (!entry.Node || entry.Node == &node))
+            poses.Add(entry.mPose);
+        return true;
+    };
+    const KOzaPoseIndex& index = GetIndex(node.GetSdkManager());
+    index.ForAllPoses("", &node, add);
+    for (const char* name : {node.GetInitialName(), node.GetName()})
+        index.ForAllPoses(name, nullptr, add);
+    return poses;
 }
 
 bool KOzaPose::GetRestPoseContaining(KOzaSdkManager& manager, const char* nodeName,

@@ -86,6 +86,10 @@ public:
     static bool GetRestPoseContaining(KOzaSdkManager& manager, const char* nodeName,
                                       KArrayTemplate<KOzaPose*>& poses, KArrayTemplate<int>& indices);
 
+    /// The bind poses in scenes that contain the node itself, whatever it is called now, or an entry without
+    /// node of its first or its current name. A pose may come more than once.
+    static KArrayTemplate<KOzaPose*> GetBindPosesOf(const KOzaNode& node);
+
     ENameSpace GetNameSpace() const override { return ePoseNameSpace; }
     KOzaPoseProperties* GetPropertyHandler() override { return mProperties; }
     KString GetTypeName() override { return mIsBindPose ? "BindPose" : "RestPose"; }
@@ -104,6 +108,9 @@ private:
     static bool FindPoses(KOzaSdkManager& manager, const char* nodeName, KArrayTemplate<KOzaPose*>& poses,
                           KArrayTemplate<int>& indices, bool (*isWanted)(const KOzaPose&));
     void Delete(KOzaPoseInfo* entry);
+    void SetSceneCount(int count);
+    /// Whether other bind poses must agree with it.
+    bool IsBinding() const { return mIsBindPose && mSceneCount > 0; }
 
     KOzaPoseProperties* mProperties;
     bool mIsBindPose;

@@ -263,11 +263,15 @@ void KOzaScene::DestroyCharacterPose(int index) { DestroyOwned(mCharacterPoses.R
 // Poses.
 
 bool KOzaScene::AddPose(KOzaPose* pose) {
-    mPoses.Add(pose);
-    if (pose) {
-        pose->AddReferrer(this);
-        ++pose->mSceneCount;
+    if (pose && !pose->AddReferrer(this))
+        return false;
+    if (mPoses.Add(pose) < 0) {
+        if (pose)
+            pose->RemoveReferrer(this);
+        return false;
     }
+    if (pose)
+        pose->SetSceneCount(pose->mSceneCount + 1);
     return true;
 }
 
@@ -276,7 +280,7 @@ bool KOzaScene::RemovePose(int index) {
         return false;
     if (KOzaPose* pose = mPoses.RemoveAt(index)) {
         pose->RemoveReferrer(this);
-        --pose->mSceneCount;
+        pose->SetSceneCount(pose->mSceneCount - 1);
     }
     return true;
 }

@@ -112,7 +112,7 @@ public:
 
     int GetPoseCount() const { return mPoses.GetCount(); }
     KOzaPose* GetPose(int index) const { return mPoses[index]; }
-    /// Always true: nothing keeps a pose from being listed twice.
+    /// A pose may be listed twice. False when no memory is left.
     bool AddPose(KOzaPose* pose);
     /// False when it is not there.
     bool RemovePose(KOzaPose* pose) { return RemovePose(mPoses.Find(pose)); }

@@ -145,6 +145,14 @@ TEST_F(KOzaNodeFinderTest, FindsWhatGeometriesUse) {
     finder.GetGenericNodeArray().Add(generic);
     EXPECT_TRUE(finder.CheckGenericNodeName("Note"));
     EXPECT_THAT(ToVector(finder.GetDuplicateGenericNodeArray()), ElementsAre(generic));
+
+    // Callers may put another object in its place, or rename it.
+    KOzaGenericNode* other = mManager->CreateKOzaGenericNode("Mark");
+    finder.GetGenericNodeArray().SetAt(0, other);
+    EXPECT_FALSE(finder.CheckGenericNodeName("Note"));
+    EXPECT_TRUE(finder.CheckGenericNodeName("Mark"));
+    other->SetName("Note");
+    EXPECT_TRUE(finder.CheckGenericNodeName("Note"));
     finder.GetGenericNodeArray().Clear();
     EXPECT_FALSE(finder.CheckGenericNodeName("Note"));
 }

@@ -1,6 +1,11 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
+#include "ozafilesdk/geometry/kozalink.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/nodes/kozareference.h"
+#include "ozafilesdk/scene/kozapose.h"
 #include "scenefixture.h"
+#include "tests/kbaselib/limitedmemory.h"
 
 #include <cstdlib>
 
@@ -70,14 +75,39 @@ TEST_F(KOzaSdkManagerTest, TellsThoseWhoPointAtAnObjectOnce) {
         KOzaManaged* Last = nullptr;
     } told, gone;
     KOzaNode* node = CreateNode("Node");
-    node->AddReferrer(&told);
-    node->AddReferrer(&told);
-    node->AddReferrer(&gone);
+    for (Referrer* referrer : {&told, &told, &gone})
+        EXPECT_TRUE(node->AddReferrer(referrer));
     node->RemoveReferrer(&gone);
     mManager->Clear();
     EXPECT_EQ(told.Count, 1);
     EXPECT_EQ(told.Last, node);
     EXPECT_EQ(gone.Count, 0);
+}
+
+TEST_F(KOzaSdkManagerTest, NobodyPointsAtAnObjectWithoutMemoryToHearOfItsEnd) {
+    KOzaPose* pose = mManager->CreateKOzaPose("Pose", true);
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    KOzaLink* bone = mManager->CreateKOzaLink();
+    const LimitedMemory memory;
+    for (std::size_t bytes = 0; bytes < 1500; bytes += 25) {
+        SCOPED_TRACE(bytes);
+        KOzaNode* node = CreateNode("Node");
+        KOzaLink* link = mManager->CreateKOzaLink();
+        LimitedMemory::BytesLeft = bytes;
+        const KOzaReference<KOzaNode> reference(node);
+        pose->Add("Node", node, KOzaMatrix(), false);
+        bone->SetLink(node);
+        mesh->AddLink(link);
+        LimitedMemory::BytesLeft = SIZE_MAX / 2;
+
+        mManager->DestroyKOzaNode(node, false);
+        mManager->DestroyKOzaLink(link);
+        EXPECT_EQ(reference, nullptr);
+        EXPECT_EQ(pose->GetNode(0), nullptr);
+        EXPECT_EQ(bone->GetLink(), nullptr);
+        EXPECT_EQ(mesh->GetLinkCount(), 0);
+        pose->Remove(0);
+    }
 }
 
 TEST_F(KOzaSdkManagerTest, StaysUsableAfterClear) {

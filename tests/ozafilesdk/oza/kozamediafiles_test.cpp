@@ -7,6 +7,8 @@
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/oza/kozamediablocks.h"
+#include "ozafilesdk/oza/kozareadcontext.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
 #include <cstring>
@@ -188,6 +190,35 @@ TEST_F(MediaFiles, OnlyCopiesAreMerged) {
     EXPECT_FALSE(GetTexture(loaded, 1).IsChannelAnimated(nullptr, "Translation", "X"));
     EXPECT_EQ(&GetTexture(loaded, 1), &GetTexture(loaded, 2));
     EXPECT_EQ(GetTexture(loaded, 3).GetWrapModeU(), KOzaTexture::eClamp);
+}
+
+/// The nodes that show the copy hear that another texture takes its place, and one of them ends the others.
+TEST_F(MediaFiles, MayLoseTheirUsersWhileCopiesAreMerged) {
+    KOzaIO frontEnd(*mManager);
+    KStreamOptionsOza options;
+    KOzaExtractedMedia media;
+    auto* file = new ozaplugins_200602_KOzaObject::IOzaObject;
+    for (int listening = 0; listening < 4; ++listening) {
+        KOzaTexture* copy = CreateTexture("Wood", "/wood.png");
+        KOzaScene& scene = CreateScene({CreateTexture("Wood", "/wood.png"), copy});
+        KOzaReference<KOzaNode> users[4];
+        for (auto& user : users) {
+            user = CreateNode("Eye", scene.GetRootNode());
+            user->GetPropertyHandler()->ConnectSrc(copy->GetPropertyHandler());
+        }
+        const Interruption end(*users[listening], 0, [&] {
+            for (int i = 0; i < 4; ++i)
+                if (i != listening)
+                    mManager->DestroyKOzaNode(users[i], true);
+        });
+        KOzaReadContext context{*file, scene, options, *mManager, frontEnd, frontEnd.GetError(), media};
+        RemoveDuplicateTextures(context);
+        EXPECT_TRUE(end.HasHappened());
+        ASSERT_EQ(scene.GetEntity()->GetTextureCount(), 1);
+        EXPECT_EQ(users[listening]->GetPropertyHandler()->GetSrc(0),
+                  scene.GetEntity()->GetTexture(0)->GetPropertyHandler());
+    }
+    file->Destroy();
 }
 
 TEST_F(MediaFiles, GobosOfOldFilesAreShared) {

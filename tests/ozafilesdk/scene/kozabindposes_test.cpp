@@ -58,6 +58,23 @@ TEST_F(BindPosesTest, RecordsSkinsThatNoBindPoseHas) {
     EXPECT_EQ(pose->GetNode(2), mKnee);
 }
 
+TEST_F(BindPosesTest, KnowsNodesByThemselvesAndNotByTheirNames) {
+    KOzaNode* body = CreateSkin("Body");
+    Bind(body, mHip, 3, 10);
+    body->SetName("Torso", true);
+    KOzaPose* fromFile = mManager->CreateKOzaPose("File", true);
+    fromFile->Add("Torso", body, MoveTo(3), false);
+    mScene->AddPose(fromFile);
+    mManager->CreateMissingBindPoses(mScene);
+    EXPECT_EQ(mScene->GetPoseCount(), 1);
+
+    KOzaNode* namesake = CreateSkin("Torso");
+    Bind(namesake, mHip, 5, 10);
+    mManager->CreateMissingBindPoses(mScene);
+    ASSERT_EQ(mScene->GetPoseCount(), 2);
+    EXPECT_EQ(mScene->GetPose(1)->GetNode(0), namesake);
+}
+
 TEST_F(BindPosesTest, FindsBonesFromSkinsThatWereStoredRelativeToThem) {
     KOzaNode* body = CreateSkin("Body");
     body->SetDefaultT({100, 0, 0, 1});

@@ -60,6 +60,37 @@ TEST_F(KOzaPoseTest, ANodeHasOneBindMatrix) {
     EXPECT_EQ(CreatePose("Last", true)->Add("Arm", mArm, MakeMatrix(2), false), 0);
 }
 
+TEST_F(KOzaPoseTest, ANameMeansTheFirstEntryThatBearsIt) {
+    mBind->Add("Arm", mArm, MakeMatrix(1), false);
+    mBind->Add("Arm", CreateNode("Arm"), MakeMatrix(2), false);
+    KOzaPose* other = CreatePose("Other", true);
+    for (KOzaPose* pose : {mBind, other}) {
+        EXPECT_EQ(pose->Add("Arm", nullptr, MakeMatrix(2), false), -1);
+        EXPECT_EQ(pose->Add("Arm", nullptr, MakeMatrix(1), false), 0);
+    }
+    other->Remove(0);
+    mBind->Remove(0);
+    EXPECT_EQ(other->Add("Arm", nullptr, MakeMatrix(1), false), -1);
+    EXPECT_EQ(other->Add("Arm", nullptr, MakeMatrix(2), false), 0);
+}
+
+/// Each agrees with all others, however many there are.
+TEST_F(KOzaPoseTest, BindMatricesMayDifferInTheirLastDigits) {
+    const auto add = [&](double x) {
+        return CreatePose("More", true)->Add("Arm", mArm, MakeMatrix(x), false);
+    };
+    for (int i = 0; i < 40; ++i)
+        EXPECT_EQ(add(i * 2e-8), 0);
+    EXPECT_EQ(add(-0.5e-6), -1);
+    EXPECT_EQ(add(1.1e-6), -1);
+    EXPECT_EQ(add(0.9e-6), 0);
+
+    for (int i = 0; i < 20; ++i)
+        mScene->GetPose(2 + i)->Remove(0);
+    EXPECT_EQ(add(1.1e-6), 0);
+    EXPECT_EQ(add(0), -1);
+}
+
 TEST_F(KOzaPoseTest, FindsNamesWithAndWithoutPrefix) {
     mRest->Add("Model::Leg", nullptr, MakeMatrix(1), true);
     mBind->Add("Head", nullptr, MakeMatrix(1), false);
