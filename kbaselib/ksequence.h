@@ -43,6 +43,18 @@ public:
     /// Null behind the last item.
     static Item* GetNext(const Item* item) { return static_cast<Item*>(GetNeighbour(item, 1)); }
 
+    struct Iterator {
+        Item* At;
+        Item* operator*() const { return At; }
+        Iterator& operator++() {
+            At = GetNext(At);
+            return *this;
+        }
+        bool operator==(const Iterator&) const = default;
+    };
+    Iterator begin() const { return {GetAt(0)}; }
+    Iterator end() const { return {nullptr}; }
+
     /// How many of the first count items stand before a place. The function answers whether an item does:
     /// true up to that place, and false from there on.
     template <typename IsBefore> int FindIndex(int count, IsBefore isBefore) const {

@@ -9,7 +9,6 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cmath>
-#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -82,11 +81,9 @@ void CopyTranslation(const NodeReference& from, const NodeReference& to) {
     to->SetDefaultT(from->GetDefaultT(T));
     for (int i = 0; from && to && i < from->GetTakeNodeCount(); ++i) {
         const char* name = from->GetTakeNodeName(i);
-        const KOzaTakeNode* takeNode = to->CreateTakeNode(name);
-        for (int j = 0; !takeNode && j < to->GetTakeNodeCount(); ++j) {
-            if (std::strcmp(to->GetTakeNodeName(j), name) == 0)
-                takeNode = to->GetTakeNode(j);
-        }
+        const KOzaTakeNode* takeNode = to->FindTakeNode(name);
+        if (!takeNode)
+            takeNode = to->CreateTakeNode(name);
         KFCurveNode* source = from->GetTakeNode(i)->FindTransformChannel("T");
         KFCurveNode* copy = takeNode ? takeNode->FindTransformChannel("T") : nullptr;
         if (!source || !copy)

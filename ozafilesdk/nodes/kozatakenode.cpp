@@ -26,7 +26,7 @@ void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& 
     if (KFCurveNode* timeWarp = source->TimeWarpGet()) {
         const auto key = reinterpret_cast<std::uintptr_t>(timeWarp);
         if (!timeWarps.Get(key))
-            timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Clone(false)));
+            timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Copy()));
         copy->TimeWarpSet(reinterpret_cast<KFCurveNode*>(timeWarps.Get(key)));
     }
 
@@ -41,7 +41,8 @@ void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& 
 KOzaTakeNode::KOzaTakeNode(const char* name)
     : mName(name), mRoot(new KFCurveNode("Defaults", "Defaults", nullptr, 0, 0)) {}
 
-KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other) : mName(other.mName), mRoot(other.mRoot->Clone(false)) {
+KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other, const char* name)
+    : mName(name), mRoot(other.mRoot->Clone(false)) {
     KSet timeWarps;
     CopyLayersAndTimeWarps(mRoot, other.mRoot, timeWarps);
 }
@@ -51,6 +52,19 @@ KOzaTakeNode::~KOzaTakeNode() {
     mRoot->SetContainerType(0);
     mRoot->Destroy();
     delete mError;
+}
+
+void KOzaTakeNode::SetName(const char* name) {
+    if (mContainer)
+        mContainer->UnlistName(*this);
+    mName = name;
+    if (mContainer)
+        mContainer->ListName(*this);
+}
+
+void KOzaTakeNode::CopyTree(const KOzaTakeNode& other) {
+    KOzaTakeNode copy(other);
+    std::swap(mRoot, copy.mRoot);
 }
 
 KError& KOzaTakeNode::GetError() {

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "kbaselib/kerror.h"
+#include "kbaselib/ksequence.h"
 #include "kbaselib/kvector.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kobject/kdatatype.h"
-
 
 namespace ozaplugins_200602 {
 
@@ -13,6 +13,7 @@ using ozaplugins_200602_KFCurve::KFCurveNode;
 
 class KOzaGeometry;
 class KOzaObject;
+class KOzaTakeNodeContainer;
 class KOzaUserProperty;
 
 /// The animation of one object in one take: a tree of curve nodes, whose root is called "Defaults" and whose
@@ -21,23 +22,26 @@ class KOzaUserProperty;
 /// The curves of a channel are found by a path of up to three names, or by the accessors of this class, which
 /// know the paths of the SDK's own channels. Colours have the components "X", "Y" and "Z" as well. What is
 /// missing is null, and leaves the error 0.
-class KOzaTakeNode {
+class KOzaTakeNode : public ozaplugins_200602_KBaselib::KSequencePlace {
 public:
     K_SDK_ALLOCATED
 
     explicit KOzaTakeNode(const char* name);
     /// Copies all curves, layers and time warps.
-    KOzaTakeNode(const KOzaTakeNode& other);
+    KOzaTakeNode(const KOzaTakeNode& other) : KOzaTakeNode(other, other.mName) {}
+    KOzaTakeNode(const KOzaTakeNode& other, const char* name);
     ~KOzaTakeNode();
     KOzaTakeNode& operator=(const KOzaTakeNode&) = delete;
 
-    void SetName(const char* name) { mName = name; }
+    void SetName(const char* name);
     const char* GetName() const { return mName; }
     /// Whether this is the take whose curves are bound to the properties: "Default", in any case.
     bool IsDefaultTake() const { return mName.CompareNoCase("Default") == 0; }
 
     /// The root. The take node owns the tree.
     KFCurveNode* GetKFCurveNode() const { return mRoot; }
+    /// Replaces the tree by a copy of that of another take.
+    void CopyTree(const KOzaTakeNode& other);
 
     /// The root's child of that name, without regard to case; null when there is none.
     KFCurveNode* FindChannel(const char* name) const;
@@ -148,12 +152,16 @@ public:
     const char* GetLastErrorString() const { return mError ? mError->GetLastErrorString() : ""; }
 
 private:
+    friend class KOzaTakeNodeContainer;
+
     KFCurve* GetSourceCurve(const KOzaObject* source, const char* channel, const char* component);
     KFCurve* Checked(KFCurve* curve);
 
     KString mName;
     KFCurveNode* mRoot;
     KError* mError = nullptr;
+    /// The object that lists it; null while there is none.
+    KOzaTakeNodeContainer* mContainer = nullptr;
 };
 
 } // namespace ozaplugins_200602

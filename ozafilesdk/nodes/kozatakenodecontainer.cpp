@@ -120,7 +120,7 @@ KOzaTakeNodeContainer& KOzaTakeNodeContainer::operator=(const KOzaTakeNodeContai
     KOzaObject::operator=(other);
     DeleteTakeNodes();
     for (const KOzaTakeNode* takeNode : other.mTakeNodes)
-        mTakeNodes.Add(new KOzaTakeNode(*takeNode));
+        AddTakeNode(new KOzaTakeNode(*takeNode));
     // The other object has no channels for what only this one animates.
     for (KOzaTakeNode* takeNode : mTakeNodes)
         KOzaTakeNodeContainer::AddChannels(takeNode);
@@ -146,63 +146,103 @@ void KOzaTakeNodeContainer::SetTakeError(const char* message) const {
         mError->SetLastError(0, message);
 }
 
-int KOzaTakeNodeContainer::FindTakeNode(const char* name) const {
-    for (int i = 0; name && i < mTakeNodes.GetCount(); ++i) {
-        if (std::strcmp(mTakeNodes[i]->GetName(), name) == 0)
-            return i;
+KOzaTakeNode* KOzaTakeNodeContainer::FindTakeNode(const char* name) const {
+    constexpr int mostSearched = 8;
+    if (!name)
+        return nullptr;
+    if (!mTakesByName && mTakeNodes.GetCount() > mostSearched) {
+        mTakesByName.reset(new KNameMap<KOzaTakeNode>(true));
+        for (KOzaTakeNode* takeNode : mTakeNodes)
+            mTakesByName->Add(takeNode->GetName(), takeNode);
     }
-    return -1;
+    if (mTakesByName)
+        return mTakesByName->Find(name);
+    for (KOzaTakeNode* takeNode : mTakeNodes) {
+        if (std::strcmp(takeNode->GetName(), name) == 0)
+            return takeNode;
+    }
+    return nullptr;
+}
+
+void KOzaTakeNodeContainer::ListName(KOzaTakeNode& takeNode) {
+    if (!mTakesByName)
+        return;
+    // Renamed takes may share a name. The first one counts, so all names are listed anew.
+    if (mTakesByName->Find(takeNode.GetName()))
+        mTakesByName.reset();
+    else
+        mTakesByName->Add(takeNode.GetName(), &takeNode);
+}
+
+void KOzaTakeNodeContainer::UnlistName(const KOzaTakeNode& takeNode) {
+    if (mTakesByName && mTakesByName->Find(takeNode.GetName()) == &takeNode)
+        mTakesByName->Remove(takeNode.GetName());
+    else
+        mTakesByName.reset();
+}
+
+void KOzaTakeNodeContainer::AddTakeNode(KOzaTakeNode* takeNode) {
+    takeNode->mContainer = this;
+    mTakeNodes.Add(takeNode);
+    ListName(*takeNode);
 }
 
 KOzaTakeNode* KOzaTakeNodeContainer::CreateTakeNode(const char* name) {
-    if (FindTakeNode(name) >= 0) {
+    if (FindTakeNode(name)) {
         SetTakeError("Take node already exists");
         return nullptr;
     }
     KOzaTakeNode* takeNode;
-    if (mTakeNodes.GetCount() == 0) {
+    if (const KOzaTakeNode* defaultTake = GetDefaultTakeNode()) {
+        takeNode = new KOzaTakeNode(*defaultTake, name);
+    } else {
         takeNode = new KOzaTakeNode(name);
         AddChannels(takeNode);
-    } else {
-        takeNode = new KOzaTakeNode(*mTakeNodes[0]);
-        takeNode->SetName(name);
     }
-    mTakeNodes.Add(takeNode);
+    AddTakeNode(takeNode);
     return takeNode;
 }
 
 bool KOzaTakeNodeContainer::RemoveTakeNode(int index) {
-    if (index == 0 || !mTakeNodes.ValidateIndex(index)) {
+    KOzaTakeNode* takeNode = mTakeNodes.GetAt(index);
+    if (index == 0 || !takeNode) {
         SetTakeError(index == 0 ? "Cannot remove default take node" : "Index out of range");
         return false;
     }
     const bool wasCurrent = index == mCurrentTake;
     if (index <= mCurrentTake)
         --mCurrentTake;
-    delete mTakeNodes.RemoveAt(index);
+    DeleteTakeNode(takeNode);
     // A node forgets what it evaluated of the take.
     return !wasCurrent || SetCurrentTakeNode(mCurrentTake);
 }
 
 bool KOzaTakeNodeContainer::RemoveTakeNode(const char* name) {
-    const int index = FindTakeNode(name);
-    if (index < 0) {
+    const KOzaTakeNode* takeNode = FindTakeNode(name);
+    if (!takeNode) {
         SetTakeError("Unknown take node name");
         return false;
     }
-    return RemoveTakeNode(index);
+    return RemoveTakeNode(mTakeNodes.GetIndex(takeNode));
+}
+
+void KOzaTakeNodeContainer::DeleteTakeNode(KOzaTakeNode* takeNode) {
+    UnlistName(*takeNode);
+    mTakeNodes.Remove(takeNode);
+    delete takeNode;
 }
 
 void KOzaTakeNodeContainer::DeleteTakeNodes() {
-    while (mTakeNodes.GetCount() > 0)
-        delete mTakeNodes.RemoveLast();
+    while (const int count = mTakeNodes.GetCount())
+        DeleteTakeNode(mTakeNodes.GetAt(count - 1));
     mCurrentTake = -1;
 }
 
 KOzaTakeNode* KOzaTakeNodeContainer::GetTakeNode(int index) const {
-    if (!mTakeNodes.ValidateIndex(index))
+    KOzaTakeNode* takeNode = mTakeNodes.GetAt(index);
+    if (!takeNode)
         SetTakeError("Take node does not exist");
-    return mTakeNodes[index];
+    return takeNode;
 }
 
 const char* KOzaTakeNodeContainer::GetTakeNodeName(int index) const {
@@ -211,7 +251,7 @@ const char* KOzaTakeNodeContainer::GetTakeNodeName(int index) const {
 }
 
 bool KOzaTakeNodeContainer::SetCurrentTakeNode(int index) {
-    if (!mTakeNodes.ValidateIndex(index)) {
+    if (!mTakeNodes.GetAt(index)) {
         SetTakeError("Index out of range");
         mCurrentTake = 0;
         return false;
@@ -221,17 +261,17 @@ bool KOzaTakeNodeContainer::SetCurrentTakeNode(int index) {
 }
 
 bool KOzaTakeNodeContainer::SetCurrentTakeNode(const char* name) {
-    const int index = FindTakeNode(name);
-    if (index < 0)
+    const KOzaTakeNode* takeNode = FindTakeNode(name);
+    if (!takeNode)
         SetTakeError("Unknown take node name");
-    mCurrentTake = std::max(index, 0);
-    return index >= 0;
+    mCurrentTake = takeNode ? mTakeNodes.GetIndex(takeNode) : 0;
+    return takeNode != nullptr;
 }
 
 bool KOzaTakeNodeContainer::GetAnimationInterval(KTime& start, KTime& stop) {
     KTime first = kPlusInfinity;
     KTime last = kMinusInfinity;
-    const KOzaTakeNode* takeNode = mTakeNodes[mCurrentTake];
+    const KOzaTakeNode* takeNode = mTakeNodes.GetAt(mCurrentTake);
     if (!takeNode || !takeNode->GetAnimationInterval(first, last))
         return false;
     start = std::min(start, first);
@@ -241,8 +281,8 @@ bool KOzaTakeNodeContainer::GetAnimationInterval(KTime& start, KTime& stop) {
 
 bool KOzaTakeNodeContainer::IsChannelAnimated(const char* level1, const char* level2,
                                               const char* level3) const {
-    for (int i = 1; i < mTakeNodes.GetCount(); ++i) {
-        if (mTakeNodes[i]->IsChannelAnimated(level1, level2, level3))
+    for (KOzaTakeNode* takeNode : mTakeNodes) {
+        if (takeNode != GetDefaultTakeNode() && takeNode->IsChannelAnimated(level1, level2, level3))
             return true;
     }
     return false;
@@ -250,8 +290,8 @@ bool KOzaTakeNodeContainer::IsChannelAnimated(const char* level1, const char* le
 
 bool KOzaTakeNodeContainer::IsChannelAnimated(const char* level1, const char* level2,
                                               const KDataType* type) const {
-    for (int i = 1; i < mTakeNodes.GetCount(); ++i) {
-        if (mTakeNodes[i]->IsChannelAnimated(level1, level2, type))
+    for (KOzaTakeNode* takeNode : mTakeNodes) {
+        if (takeNode != GetDefaultTakeNode() && takeNode->IsChannelAnimated(level1, level2, type))
             return true;
     }
     return false;
@@ -528,12 +568,12 @@ void KOzaTakeNodeContainer::PropertyDefaultValueChanged(KOzaUserProperty* proper
 }
 
 void KOzaTakeNodeContainer::PropertyDefaultValueChanged(KProperty* property) {
-    const KOzaTakeNode* current = mTakeNodes[mCurrentTake];
+    const KOzaTakeNode* current = mTakeNodes.GetAt(mCurrentTake);
     if (!current)
         return;
     UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *current), property);
     if (mCurrentTake != 0)
-        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *mTakeNodes[0]), property);
+        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *GetDefaultTakeNode()), property);
 }
 
 void KOzaTakeNodeContainer::UpdateDefaultTakeFromProperties() {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "kbaselib/knamemap.h"
 #include "kobject/kplughandle.h"
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/nodes/kozatakenode.h"
 
+#include <memory>
 #include <span>
 
 namespace ozaplugins_200602_KFCurve {
@@ -70,11 +72,14 @@ public:
             RemoveTakeNode(mTakeNodes.GetCount() - 1);
     }
 
+    /// Null when there is none, which is no failure. Of many takes, this costs no more than of few.
+    KOzaTakeNode* FindTakeNode(const char* name) const;
+
     int GetTakeNodeCount() const { return mTakeNodes.GetCount(); }
     KOzaTakeNode* GetTakeNode(int index) const;
     const char* GetTakeNodeName(int index) const;
     /// Null while there is none.
-    KOzaTakeNode* GetDefaultTakeNode() const { return mTakeNodes[0]; }
+    KOzaTakeNode* GetDefaultTakeNode() const { return mTakeNodes.GetAt(0); }
 
     KOzaTakeNode* GetCurrentTakeNode() const { return GetTakeNode(mCurrentTake); }
     const char* GetCurrentTakeNodeName() const { return GetTakeNodeName(mCurrentTake); }
@@ -160,18 +165,24 @@ protected:
     void SetTakeError(const char* message) const;
 
 private:
+    friend class KOzaTakeNode;
+
     static void DefaultTakeValueChangedCallback(KFCurve* curve,
                                                 ozaplugins_200602_KFCurve::KFCurveEvent* event,
                                                 void* callback);
-    int FindTakeNode(const char* name) const;
-    void DeleteTakeNode(int index);
+    void AddTakeNode(KOzaTakeNode* takeNode);
+    void DeleteTakeNode(KOzaTakeNode* takeNode);
     void DeleteTakeNodes();
+    void ListName(KOzaTakeNode& takeNode);
+    void UnlistName(const KOzaTakeNode& takeNode);
     void FillChannel(KProperty& property, KFCurveNode& channel, const KOzaTakeNode& takeNode);
     void BindChannel(KProperty& property, KFCurveNode& channel);
     void AnimateProperty(KProperty& property);
     bool IsBound(const KProperty& property) const;
 
-    KArrayTemplate<KOzaTakeNode*> mTakeNodes;
+    ozaplugins_200602_KBaselib::KSequence<KOzaTakeNode> mTakeNodes;
+    /// Null while the takes are few.
+    mutable std::unique_ptr<ozaplugins_200602_KBaselib::KNameMap<KOzaTakeNode>> mTakesByName;
     KOzaOrderedList<KOzaDefaultTakeCallback, &KOzaDefaultTakeCallback::mPlace> mCallbacks;
     int mCurrentTake = -1;
     KError* mError;

@@ -7,6 +7,7 @@
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/oza/kozasummary.h"
 
+#include <utility>
 #include <vector>
 
 namespace ozaplugins_200602 {
@@ -97,7 +98,7 @@ void WriteExtensionSection(KOzaWriteContext& context, int mediaCount) {
     KArrayTemplate<KString*> names;
     scene.FillTakeNameArray(names);
     for (const KString* name : names) {
-        const KOzaTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
+        const KOzaTakeInfo* info = *name == "Default" ? nullptr : std::as_const(scene).GetTakeInfo(*name);
         if (info && info->mSelect)
             takeInfos.Add(info);
     }

@@ -4,7 +4,7 @@
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefiltertimeshiftandscale.h"
 #include "kfcurve/kfcurveglobal.h"
-#include "kfcurve/kfcurveplotting.h"
+#include "kfcurve/kfcurveplottedvalues.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/geometry/kozageometry.h"
@@ -18,6 +18,8 @@
 #include "ozafilesdk/oza/kozatakeblocks.h"
 
 #include <algorithm>
+#include <map>
+#include <tuple>
 
 namespace ozaplugins_200602 {
 
@@ -65,38 +67,105 @@ private:
     KArrayTemplate<KFCurveNode*> mNodes;
 };
 
+/// Whether a node plays as a whole, as a vector or a number does: its children are members of its value.
+bool IsChannel(KFCurveNode& node) { return node.GetParent() && GetPlottedValueCount(node) > 0; }
+
+KTimeSpan GetKeySpan(const KFCurve& curve) {
+    return {curve.KeyGetTime(0), curve.KeyGetTime(curve.KeyGetCount() - 1)};
+}
+
+/// The same, and as far as the curve repeats its keys or keeps its slope.
+KTimeSpan GetMovingSpan(const KFCurve& curve) {
+    // Whoever asks for more repetitions means endless ones.
+    constexpr unsigned mostCounted = 100;
+    const KTimeSpan keys = GetKeySpan(curve);
+    const std::uint64_t length = GetTicksBetween(keys.GetStart(), keys.GetStop());
+    const auto getReach = [&](unsigned type, unsigned count) {
+        std::int64_t reach = 0;
+        const bool goesOn = type >= kExtrapolationRepetition && type <= kExtrapolationKeepSlope;
+        if (goesOn && length > 0 && (count > mostCounted || __builtin_mul_overflow(length, count, &reach)))
+            return kPlusInfinity.GetTicks();
+        return reach;
+    };
+    const KTime before(-getReach(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()));
+    const KTime behind(getReach(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()));
+    return {AddSaturated(keys.GetStart(), before), AddSaturated(keys.GetStop(), behind)};
+}
+
+/// Whether two curves have their keys in the same span, and repeat them alike.
+bool HaveSameCycle(const KFCurve& a, const KFCurve& b) {
+    const auto describe = [](const KFCurve& curve) {
+        return std::make_tuple(GetKeySpan(curve).GetStart(), GetKeySpan(curve).GetStop(),
+                               curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
+                               curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
+    };
+    // A slope that is kept means another value for each.
+    return describe(a) == describe(b) && a.GetPreExtrapolation() != kExtrapolationKeepSlope &&
+           a.GetPostExtrapolation() != kExtrapolationKeepSlope;
+}
+
 /// The keyed curves that say when something happens: those of nodes with all their layers, but in place of
 /// what plays under a time warp the curves of the warp.
 class TimeCurves {
 public:
-    /// A node's own time warp takes the place of those above it.
-    void Add(KFCurveNode& node, bool isWarped = false) {
+    /// A channel's own time warp takes the place of those above it. What its parts have, layers and members,
+    /// comes on top.
+    void Add(KFCurveNode& node, bool isWarped = false, bool isPart = false) {
+        const bool hasParts = isPart || IsChannel(node);
         for (KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
-            // The layers above play under it, too, with their own time warps.
-            KFCurveNode* warp = layer->TimeWarpGet();
-            if (warp && (layer == &node || !isWarped)) {
-                AddTimeWarp(*warp);
+            if (KFCurveNode* warp = layer->TimeWarpGet()) {
+                if (isWarped && (isPart || layer != &node))
+                    mWarpedTwice.push_back(layer);
+                else
+                    AddTimeWarp(*warp);
+                // The layers above play under it, too.
                 isWarped = true;
             }
             if (KFCurve* curve = layer->FCurveGet(); curve && curve->KeyGetCount() > 0 && !isWarped)
                 mCurves.push_back(curve);
             for (int i = 0; i < layer->GetCount(); ++i)
-                Add(*layer->Get(i), isWarped);
+                Add(*layer->Get(i), isWarped, hasParts || layer != &node);
         }
     }
 
-    /// From plus to minus infinity when there are no keys.
-    KTimeSpan GetSpan() const {
+    /// All their spans together; from plus to minus infinity when there are no keys.
+    KTimeSpan GetSpan(KTimeSpan (&getSpan)(const KFCurve&) = GetKeySpan) const {
         KTime start = kPlusInfinity;
         KTime stop = kMinusInfinity;
         for (const KFCurve* curve : mCurves) {
-            start = std::min(start, curve->KeyGetTime(0));
-            stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
+            const KTimeSpan span = getSpan(*curve);
+            start = std::min(start, span.GetStart());
+            stop = std::max(stop, span.GetStop());
         }
         return {start, stop};
     }
 
+    /// One of those that move, when all of these have the same cycle.
+    const KFCurve* GetCommonCycle() const {
+        const KFCurve* common = nullptr;
+        for (const KFCurve* curve : mCurves) {
+            if (curve->KeyGetCount() < 2)
+                continue;
+            if (!common)
+                common = curve;
+            if (!HaveSameCycle(*curve, *common))
+                return nullptr;
+        }
+        return common;
+    }
+
     void Shift(KTime offset) {
+        // A time warp that moves for one channel may stay for the part of another.
+        KSet copies;
+        for (KFCurveNode* node : mWarpedTwice) {
+            const auto warp = reinterpret_cast<std::uintptr_t>(node->TimeWarpGet());
+            if (!mTimeWarps.FindEqual(warp))
+                continue;
+            if (!copies.FindEqual(warp))
+                copies.Add(warp, reinterpret_cast<std::uintptr_t>(node->TimeWarpGet()->Copy()));
+            node->TimeWarpSet(reinterpret_cast<KFCurveNode*>(copies.Get(warp)));
+        }
+
         KFCurveFilterTimeShiftAndScale filter;
         filter.SetShift(offset);
         for (KFCurve* curve : mCurves)
@@ -115,91 +184,98 @@ private:
 
     KSdkVector<KFCurve*> mCurves;
     KSet mTimeWarps;
+    KSdkVector<KFCurveNode*> mWarpedTwice;
 };
 
-void RemoveAnimation(KFCurveNode& node) {
-    node.LayerSet(nullptr, true);
-    node.TimeWarpSet(nullptr);
-    if (KFCurve* curve = node.FCurveGet(); curve && curve->KeyGetCount() > 0)
-        curve->KeyClear();
-    for (int i = 0; i < node.GetCount(); ++i)
-        RemoveAnimation(*node.Get(i));
-}
+// Merging of layers and time warps into the curves.
 
-// Merging of time warps and layers into the curves.
-
-/// The number of samples that a warped curve takes; 0 for too many.
-int CountSamples(const KFCurve& warp) {
-    return GetSampleCount(warp.KeyGetTime(0), warp.KeyGetTime(warp.KeyGetCount() - 1),
-                          KFCURVE_GetPlotPeriod());
-}
-
-/// Warps with a single key change nothing.
-bool IsWarping(const KFCurveNode* warp) {
-    return warp && warp->FCurveGet() && warp->FCurveGet()->KeyGetCount() > 1;
-}
-
-/// What the curve shows when the warp tells its time: a new key for each period of the warp.
-void ApplyTimeWarp(KFCurve& curve, const KFCurve& warp) {
-    if (curve.KeyGetCount() < 2)
-        return;
-    const KTime period = KFCURVE_GetPlotPeriod();
-    const KTime stop = warp.KeyGetTime(warp.KeyGetCount() - 1);
-    const int count = CountSamples(warp);
-
-    KFCurve warped;
-    warped.SetColor(curve.GetColor());
-    warped.SetValue(curve.GetValue());
-    warped.KeyModifyBegin(count);
-    KTime time = warp.KeyGetTime(0);
-    for (int i = 0; i < count && time < stop; ++i, time = time + period) {
-        KTime warpedTime;
-        warpedTime.SetSecondDouble(warp.Evaluate(time));
-        warped.KeyAppendFast(time, curve.Evaluate(warpedTime));
+/// Keys for what a channel shows with its layers and time warps: one a period, and one at the end of the
+/// span. Without a span, the values that it always has.
+std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {
+    std::unique_ptr<KFCurveNode> plot(channel.CloneTemplate(false, false, true, -1));
+    double values[KFCurveNode::kMaxLayeredValues] = {};
+    int hint = 0;
+    const auto evaluate = [&](KTime time) {
+        KFCurveLayerChain(channel, channel.GetWarpedTime(time, false), &hint).Compose(values);
+    };
+    if (plot && span.GetStart() > span.GetStop()) {
+        evaluate(KTime(0));
+        plot->SetValue(values);
+        return plot;
     }
-    warped.KeyModifyEnd();
-    if (warped.KeyGetCount() > 0)
-        curve.CopyFrom(warped);
+
+    // Layers and quaternions answer any of the angles that mean a rotation.
+    const bool hasAnyAngles =
+        channel.GetLayerType() == KFCL_EULER_XYZ && (channel.LayerGet() || channel.GetUseQuaternion());
+    for (KTime time = span.GetStart(); plot;
+         time = std::min(time + KFCURVE_GetPlotPeriod(), span.GetStop())) {
+        evaluate(time);
+        plot->KeyAppend(time, values, hasAnyAngles);
+        if (time == span.GetStop())
+            break;
+    }
+    return plot;
 }
 
-/// False when the layers cannot be sampled; they then stay, under the warp.
-bool MergeLayers(KFCurveNode& node, KFCurveNode* warp) {
-    // The plot takes the warp from the node.
-    node.TimeWarpSet(warp);
+/// Gives a channel curves that show the same without layers and time warps. Where keys can't tell all of it,
+/// such as repetitions of different lengths without end, it stays as it is.
+void MergeChannel(KFCurveNode& channel) {
     TimeCurves curves;
-    curves.Add(node);
-    const KTimeSpan span = curves.GetSpan();
-    constexpr unsigned kReplaceCurves = 16;
-    if (KFCurve_PlotInLayers(&node, nullptr, 0, kReplaceCurves, span.GetStart(), span.GetStop(),
-                             KFCURVE_GetPlotPeriod(), nullptr, nullptr, true, nullptr) != 1)
-        return false;
-    node.LayerSet(nullptr, true);
-    return true;
-}
+    curves.Add(channel);
+    const KFCurve* cycle = curves.GetCommonCycle();
+    const KTimeSpan span = cycle ? GetKeySpan(*cycle) : curves.GetSpan(GetMovingSpan);
+    const int valueCount = GetPlottedValueCount(channel);
+    const std::int64_t keyCount =
+        std::int64_t(valueCount) * GetSampleCount(span.GetStart(), span.GetStop(), KFCURVE_GetPlotPeriod());
+    if (span.GetStart() <= span.GetStop() && (keyCount == 0 || !HasMemoryToEdit(2 * keyCount)))
+        return;
+    const std::unique_ptr<KFCurveNode> plot = Plot(channel, span);
+    if (!plot)
+        return;
 
-void MergeLayerAndTimeWarp(KFCurveNode& node, KFCurveNode* inheritedWarp) {
-    KFCurveNode* warp = node.TimeWarpGet() ? node.TimeWarpGet() : inheritedWarp;
-    if (IsWarping(warp) && CountSamples(*warp->FCurveGet()) == 0)
-        return;
-    bool isMerged = false;
-    // Quaternions turn all angles at once, too.
-    if (node.LayerGet() || (node.GetUseQuaternion() && IsWarping(warp)))
-        isMerged = MergeLayers(node, warp);
-    else {
-        if (IsWarping(warp) && node.FCurveGet())
-            ApplyTimeWarp(*node.FCurveGet(), *warp->FCurveGet());
-        isMerged = warp != nullptr;
-        for (int i = 0; i < node.GetCount(); ++i)
-            MergeLayerAndTimeWarp(*node.Get(i), warp);
+    // The cycle may be that of a curve that is replaced.
+    for (int i = 0; i < valueCount; ++i) {
+        const KFCurve& curve = *GetValueCurve(channel, i);
+        KFCurve& plotted = *GetValueCurve(*plot, i);
+        plotted.SetColor(curve.GetColor());
+        if (plotted.KeyGetCount() > 0)
+            plotted.SetValue(curve.GetValue());
+        if (cycle) {
+            plotted.SetPreExtrapolation(cycle->GetPreExtrapolation());
+            plotted.SetPreExtrapolationCount(cycle->GetPreExtrapolationCount());
+            plotted.SetPostExtrapolation(cycle->GetPostExtrapolation());
+            plotted.SetPostExtrapolationCount(cycle->GetPostExtrapolationCount());
+        }
     }
-    if (!isMerged)
-        return;
-    node.TimeWarpSet(nullptr);
-    KFCURVE_ApplyRotationFilter(&node, kMinusInfinity, kPlusInfinity);
+    for (int i = 0; i < valueCount; ++i) {
+        GetValueCurve(channel, i)->CopyFrom(*GetValueCurve(*plot, i));
+        for (KFCurveNode* node : {GetValueNode(channel, i), &channel}) {
+            node->LayerSet(nullptr, true);
+            node->TimeWarpSet(nullptr);
+        }
+    }
+    KFCURVE_ApplyRotationFilter(&channel, kMinusInfinity, kPlusInfinity);
     if (KFCURVE_GetUseConstantKeyReducer()) {
         KFCurveFilterConstantKeyReducer reducer;
-        reducer.Apply(node, true);
+        reducer.Apply(channel, true);
     }
+}
+
+/// Channels without a time warp play under the last one above them.
+void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* warpAbove = nullptr) {
+    KFCurveNode* warp = node.TimeWarpGet() ? node.TimeWarpGet() : warpAbove;
+    if (!IsChannel(node)) {
+        for (int i = 0; i < node.GetCount(); ++i)
+            MergeLayersAndTimeWarps(*node.Get(i), warp);
+        node.TimeWarpSet(nullptr);
+        return;
+    }
+    node.TimeWarpSet(warp);
+    bool isPlain = !node.LayerGet() && !warp;
+    for (int i = 0; i < node.GetCount(); ++i)
+        isPlain &= !node.Get(i)->LayerGet() && !node.Get(i)->TimeWarpGet();
+    if (!isPlain)
+        MergeChannel(node);
 }
 
 /// What the take nodes of a file name, apart from what the entity finds fast.
@@ -213,11 +289,49 @@ struct AnimatedNames {
     KWeakNameMap<KOzaConstraint> Constraints;
 };
 
+KOzaTakeNodeContainer* GetAnimatedObject(const HdlKPlug& handler) {
+    return static_cast<KOzaTakeNodeContainer*>(GetKOzaObjectOf(handler.GetPlug()));
+}
+
+/// What the default takes were before the file's takes were read into them.
+class FormerDefaultTakes {
+public:
+    /// Call it before a take is read into the default take.
+    void Keep(KOzaTakeNodeContainer& object) {
+        mTakes.try_emplace(&object, object.GetPropertyHandler(), *object.GetDefaultTakeNode());
+    }
+    /// Null while the object still has it.
+    const KOzaTakeNode* Find(const KOzaTakeNodeContainer& object) const {
+        const auto found = mTakes.find(&object);
+        return found == mTakes.end() ? nullptr : &found->second.Take;
+    }
+
+    /// Where an object lacks a take, it plays its default take. That is to be the former one.
+    void AddMissing(const char* takeName) const {
+        for (const auto& [key, former] : mTakes) {
+            KOzaTakeNodeContainer* object = GetAnimatedObject(former.Handler);
+            const bool isMissing = object && !object->FindTakeNode(takeName);
+            if (KOzaTakeNode* take = isMissing ? object->CreateTakeNode(takeName) : nullptr)
+                take->CopyTree(former.Take);
+        }
+    }
+
+private:
+    struct Former {
+        Former(KPlug* handler, const KOzaTakeNode& take) : Handler(handler), Take(take) {}
+        HdlKPlug Handler;
+        KOzaTakeNode Take;
+    };
+    using Entry = std::pair<const KOzaTakeNodeContainer* const, Former>;
+    std::map<const KOzaTakeNodeContainer*, Former, std::less<>, KSdkAllocator<Entry>> mTakes;
+};
+
 /// Reads one take into the objects of the scene.
 class TakeReader {
 public:
-    TakeReader(KOzaReadContext& context, const AnimatedNames& names, KOzaTakeInfo& info)
-        : mContext(context), mNames(names), mInfo(info) {}
+    TakeReader(KOzaReadContext& context, const AnimatedNames& names, FormerDefaultTakes& formerTakes,
+               KOzaTakeInfo& info)
+        : mContext(context), mNames(names), mFormerTakes(formerTakes), mInfo(info) {}
 
     /// From the file of the take's own that it names, or else from its block.
     bool Read() {
@@ -293,8 +407,10 @@ private:
     }
 
     void ReadObject(KOza& file, KOzaTakeNodeContainer& object, bool hasContent, const char* kind) {
-        object.CreateTakeNode(GetTakeName());
-        KOzaTakeNode* take = FindTake(object);
+        KOzaTakeNode* take = object.FindTakeNode(GetTakeName());
+        const bool isNew = !take;
+        if (isNew)
+            take = object.CreateTakeNode(GetTakeName());
         if (!take)
             return;
         // Whoever hears of values in the default take may destroy the object, so it is bound when all are
@@ -303,16 +419,32 @@ private:
         const bool isDefaultTake = take == object.GetDefaultTakeNode();
         if (isDefaultTake)
             object.UnregisterAllDefaultTakeCallback();
-        // It began as a copy of the default take, or is that of another take with its name. Files may name an
-        // object twice in one take.
+        // Files may name an object twice in one take.
         const auto key = reinterpret_cast<std::uintptr_t>(take);
-        if (!mBegunTakes.FindEqual(key))
-            RemoveAnimation(*take->GetKFCurveNode());
-        mBegunTakes.Add(key, 1);
+        if (!mBegunTakes.FindEqual(key)) {
+            mBegunTakes.Add(key, 1);
+            (IsAside(kind) ? mObjectsAside : mObjects).push_back(object.GetPropertyHandler());
+            BeginTake(object, *take, isNew);
+        }
         if (hasContent)
             ReadChannels(file, object, *take, kind);
         if (isDefaultTake && watch.IsAlive())
             object.BindDefaultTake();
+    }
+
+    /// Every take begins as the default take was before any was read.
+    void BeginTake(KOzaTakeNodeContainer& object, KOzaTakeNode& take, bool isNew) {
+        const KOzaTakeNode* former = mFormerTakes.Find(object);
+        const KOzaTakeNode* initial = former ? former : object.GetDefaultTakeNode();
+        if (&take != initial && (former || !isNew))
+            take.CopyTree(*initial);
+        if (&take == object.GetDefaultTakeNode() && mContext.Options.mTakeInfos.GetCount() > 1)
+            mFormerTakes.Keep(object);
+    }
+
+    /// Generic nodes and constraints do not tell when a take starts, and keep their layers and time warps.
+    static bool IsAside(const char* kind) {
+        return std::strcmp(kind, "GenericNode") == 0 || std::strcmp(kind, "Constraint") == 0;
     }
 
     void ReadChannels(KOza& file, KOzaTakeNodeContainer& object, KOzaTakeNode& take, const char* kind) {
@@ -323,11 +455,10 @@ private:
         if (mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0)
             if (KFCurve* shininess = take.GetMaterialShininess(); shininess && IsShininessInPercent(file))
                 shininess->KeyScaleValueAndTangeant(false, 1 / kStoredShininess);
-        const bool canMerge = std::strcmp(kind, "GenericNode") != 0 && std::strcmp(kind, "Constraint") != 0;
-        if (canMerge && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)) {
+        if (!IsAside(kind) && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)) {
             if (isNode)
                 SetRotationOrder(static_cast<const KOzaNode&>(object), take);
-            MergeLayerAndTimeWarp(*root, nullptr);
+            MergeLayersAndTimeWarps(*root);
         }
         // In the default take this binds the shapes, so it comes last.
         if (mContext.IsBeforeVersion6() && isNode)
@@ -341,31 +472,12 @@ private:
             rotation->SetRotationOrder(node.GetKVTransform().GetAngleOrder().mOrder);
     }
 
-    /// The last take is the one that was made last.
-    KOzaTakeNode* FindTake(const KOzaTakeNodeContainer& object) const {
-        for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i)
-            if (std::strcmp(object.GetTakeNodeName(i), GetTakeName()) == 0)
-                return object.GetTakeNode(i);
-        return nullptr;
-    }
-
-    void AddTake(const KOzaTakeNodeContainer* object, TimeCurves& curves) const {
-        if (const KOzaTakeNode* take = object ? FindTake(*object) : nullptr)
-            curves.Add(*take->GetKFCurveNode());
-    }
-
-    /// Those that tell when the take starts.
-    TimeCurves GetTimeCurves() const {
-        KOzaEntity& entity = *mContext.Scene.GetEntity();
-        TimeCurves curves;
-        AddTake(mContext.Scene.GetCameraSwitcher(), curves);
-        for (int i = 0; i < entity.GetNodeCount(); ++i)
-            AddTake(entity.GetNode(i), curves);
-        for (int i = 0; i < entity.GetMaterialCount(); ++i)
-            AddTake(entity.GetMaterial(i), curves);
-        for (int i = 0; i < entity.GetTextureCount(); ++i)
-            AddTake(entity.GetTexture(i), curves);
-        return curves;
+    void AddTimeCurves(const KSdkVector<HdlKPlug>& objects, TimeCurves& curves) const {
+        for (const HdlKPlug& handler : objects) {
+            const KOzaTakeNodeContainer* object = GetAnimatedObject(handler);
+            if (const KOzaTakeNode* take = object ? object->FindTakeNode(GetTakeName()) : nullptr)
+                curves.Add(*take->GetKFCurveNode());
+        }
     }
 
     /// Moves the animation by the import offset, or so that it starts there.
@@ -374,7 +486,8 @@ private:
         const bool isRelative = mInfo.mImportOffsetType == KOzaTakeInfo::eRelative;
         if (isRelative && offset == KTime(0))
             return;
-        TimeCurves curves = GetTimeCurves();
+        TimeCurves curves;
+        AddTimeCurves(mObjects, curves);
         if (!isRelative) {
             const KTimeSpan span = curves.GetSpan();
             if (span.GetStart() > span.GetStop())
@@ -385,11 +498,7 @@ private:
             return;
 
         // The others have to stay in step.
-        KOzaScene& scene = mContext.Scene;
-        for (int i = 0; i < scene.GetGenericNodeCount(); ++i)
-            AddTake(scene.GetGenericNode(i), curves);
-        for (int i = 0; i < scene.GetConstraintCount(); ++i)
-            AddTake(scene.GetConstraint(i), curves);
+        AddTimeCurves(mObjectsAside, curves);
         curves.Shift(offset);
         mInfo.mLocalTimeSpan.Set(AddSaturated(mInfo.mLocalTimeSpan.GetStart(), offset),
                                  AddSaturated(mInfo.mLocalTimeSpan.GetStop(), offset));
@@ -397,9 +506,12 @@ private:
 
     KOzaReadContext& mContext;
     const AnimatedNames& mNames;
+    FormerDefaultTakes& mFormerTakes;
     KOzaTakeInfo& mInfo;
     /// Those that hold what this take has brought so far.
     KSet mBegunTakes;
+    KSdkVector<HdlKPlug> mObjects;
+    KSdkVector<HdlKPlug> mObjectsAside;
 };
 
 } // namespace
@@ -410,12 +522,16 @@ bool ReadAnimation(KOzaReadContext& context) {
     bool isRead = true;
     if (const KOza::ReadBlock takes{file, "Takes"}) {
         const AnimatedNames names(scene);
+        FormerDefaultTakes formerTakes;
+        KSdkVector<KString> takeNames;
         KNameMap<KOzaTakeInfo> infos(true);
         for (KOzaTakeInfo* info : context.Options.mTakeInfos)
             infos.Add(info->mName, info);
         while (const KOza::ReadField take{file, "Take"}) {
             const KString name = file.FieldReadC();
             KOzaTakeInfo* found = infos.Find(name);
+            // Another take of that name has a description of its own.
+            infos.Remove(name);
             if (name.IsEmpty() || !found || !found->mSelect)
                 continue;
             const KOza::ReadBlock content{file};
@@ -423,7 +539,7 @@ bool ReadAnimation(KOzaReadContext& context) {
                 continue;
 
             KOzaTakeInfo& info = *found;
-            if (TakeReader(context, names, info).Read()) {
+            if (TakeReader(context, names, formerTakes, info).Read()) {
                 // In the scene, the take has its new name only.
                 KOzaTakeInfo sceneInfo = info;
                 if (!info.mImportName.IsEmpty())
@@ -433,10 +549,13 @@ bool ReadAnimation(KOzaReadContext& context) {
                     scene.GetRootNode()->CreateTakeNode(sceneInfo.mName);
                     scene.SetTakeInfo(sceneInfo);
                 }
+                takeNames.push_back(sceneInfo.mName);
             } else
                 isRead = false;
             KGetGlobalProgress()->UpdateSection();
         }
+        for (const KString& name : takeNames)
+            formerTakes.AddMissing(name);
     }
 
     // The current take is known by its name in the file.

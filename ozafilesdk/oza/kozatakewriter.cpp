@@ -11,6 +11,8 @@
 #include "ozafilesdk/oza/kozasummary.h"
 #include "ozafilesdk/oza/kozatakeblocks.h"
 
+#include <utility>
+
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
@@ -44,8 +46,7 @@ private:
 /// Writes the take nodes of one take.
 class TakeWriter {
 public:
-    TakeWriter(KOzaWriteContext& context, const KString& takeName, int takeIndex)
-        : mContext(context), mTakeName(takeName), mTakeIndex(takeIndex) {}
+    TakeWriter(KOzaWriteContext& context, const KString& takeName) : mContext(context), mTakeName(takeName) {}
 
     void WriteNodeAnimation() {
         KOzaScene& scene = mContext.Scene;
@@ -80,7 +81,7 @@ public:
             if (!mContext.AdvanceProgress())
                 return;
             KOzaMaterial& material = *entity.GetMaterial(i);
-            KOzaTakeNode* take = isBefore ? FindTake(material) : nullptr;
+            KOzaTakeNode* take = isBefore ? material.FindTakeNode(mTakeName) : nullptr;
             const StoredShininess shininess(take ? take->GetMaterialShininess() : nullptr);
             WriteTakeNode(material, "Material");
         }
@@ -97,7 +98,7 @@ public:
         KTime start = kPlusInfinity;
         KTime stop = kMinusInfinity;
         const auto widen = [&](const KOzaNode* node) {
-            if (const KOzaTakeNode* take = node ? FindTake(*node) : nullptr)
+            if (const KOzaTakeNode* take = node ? node->FindTakeNode(mTakeName) : nullptr)
                 take->GetAnimationInterval(start, stop);
         };
         widen(mContext.Scene.GetCameraSwitcher());
@@ -107,16 +108,6 @@ public:
     }
 
 private:
-    /// Most objects have the take at the same place.
-    KOzaTakeNode* FindTake(const KOzaTakeNodeContainer& object) const {
-        if (const char* name = object.GetTakeNodeName(mTakeIndex); name && mTakeName == name)
-            return object.GetTakeNode(mTakeIndex);
-        for (int i = 0; i < object.GetTakeNodeCount(); ++i)
-            if (mTakeName == object.GetTakeNodeName(i))
-                return object.GetTakeNode(i);
-        return nullptr;
-    }
-
     void WriteTitle(const char* title) {
         if (!mContext.IsBeforeVersion6())
             mContext.File.WriteComments("");
@@ -126,7 +117,7 @@ private:
     }
 
     void WriteTakeNode(KOzaTakeNodeContainer& object, const char* fieldName) {
-        const KOzaTakeNode* take = FindTake(object);
+        const KOzaTakeNode* take = object.FindTakeNode(mTakeName);
         if (!take)
             return;
         KOza& file = mContext.File;
@@ -141,7 +132,6 @@ private:
 
     KOzaWriteContext& mContext;
     const KString& mTakeName;
-    int mTakeIndex;
 };
 
 KString GetTakeFileName(const KString& takeName) {
@@ -167,15 +157,12 @@ KSdkVector<KString> GetStoredNames(const KOza& file, const KArrayTemplate<KStrin
     return names;
 }
 
-void WriteTake(KOzaWriteContext& context, const KString& name, const KString& storedName, int index) {
+void WriteTake(KOzaWriteContext& context, const KString& name, const KString& storedName) {
     KOzaScene& scene = context.Scene;
-    if (!scene.GetTakeInfo(name)) {
-        KOzaTakeInfo newInfo;
-        newInfo.mName = name;
-        scene.SetTakeInfo(newInfo);
-    }
-    KOzaTakeInfo* info = scene.GetTakeInfo(name);
-    if (!info || !info->mSelect)
+    const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(name);
+    KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
+    info.mName = name;
+    if (!info.mSelect)
         return;
 
     KOzaEntity& entity = *scene.GetEntity();
@@ -183,7 +170,7 @@ void WriteTake(KOzaWriteContext& context, const KString& name, const KString& st
                                                                     entity.GetTextureCount() +
                                                                     entity.GetMaterialCount()))
         return;
-    TakeWriter writer(context, name, index);
+    TakeWriter writer(context, name);
     KOza& file = context.File;
     const KOza::WriteField field(file, "Take");
     file.FieldWriteC(storedName);
@@ -191,17 +178,18 @@ void WriteTake(KOzaWriteContext& context, const KString& name, const KString& st
     file.FieldWriteC("FileName", GetTakeFileName(storedName));
 
     // The scene keeps the spans that were found.
-    if (IsEmpty(info->mLocalTimeSpan) || IsEmpty(info->mReferenceTimeSpan)) {
+    if (IsEmpty(info.mLocalTimeSpan) || IsEmpty(info.mReferenceTimeSpan)) {
         const KTimeSpan span = writer.GetSpan();
-        for (KTimeSpan* missing : {&info->mLocalTimeSpan, &info->mReferenceTimeSpan})
+        for (KTimeSpan* missing : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
             if (IsEmpty(*missing))
                 *missing = span;
+        scene.SetTakeInfo(info);
     }
-    file.FieldWriteTS("LocalTime", info->mLocalTimeSpan);
-    file.FieldWriteTS("ReferenceTime", info->mReferenceTimeSpan);
-    if (!info->mDescription.IsEmpty())
-        file.FieldWriteC("Comments", info->mDescription);
-    WriteThumbnail(context.File, info->GetTakeThumbnail());
+    file.FieldWriteTS("LocalTime", info.mLocalTimeSpan);
+    file.FieldWriteTS("ReferenceTime", info.mReferenceTimeSpan);
+    if (!info.mDescription.IsEmpty())
+        file.FieldWriteC("Comments", info.mDescription);
+    WriteThumbnail(context.File, info.GetTakeThumbnail());
     writer.WriteNodeAnimation();
     KGetGlobalProgress()->UpdateSection();
 }
@@ -234,7 +222,7 @@ void WriteAnimation(KOzaWriteContext& context) {
     file.FieldWriteC("Current", current);
     for (int i = 0; i < names.GetCount() && context.SceneWatch.IsComplete(); ++i)
         if (*names[i] != "Default")
-            WriteTake(context, *names[i], storedNames[i], i);
+            WriteTake(context, *names[i], storedNames[i]);
     DeleteAndClear(names);
 }
 

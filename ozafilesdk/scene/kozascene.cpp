@@ -158,6 +158,8 @@ void KOzaScene::DestroyDescription() {
     while (mPoses.GetCount() > 0)
         RemovePose(mPoses.GetCount() - 1);
     DeleteAndClear(mTakeInfos);
+    mTakeInfosByName.Clear();
+    mHasGivenTakeInfo = false;
 }
 
 // The camera switcher.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/knamemap.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/scene/kozasceneinfo.h"
@@ -139,7 +140,8 @@ public:
     /// Keeps a copy, in place of that of the same name. False when no object has such a take.
     bool SetTakeInfo(const KOzaTakeInfo& info);
     /// Null when there is none.
-    KOzaTakeInfo* GetTakeInfo(const KString& name) const;
+    KOzaTakeInfo* GetTakeInfo(const KString& name);
+    const KOzaTakeInfo* GetTakeInfo(const KString& name) const;
 
     // Description and settings.
 
@@ -201,6 +203,9 @@ private:
     KArrayTemplate<KOzaPose*> mPoses;
     KString mCurrentTakeName;
     KArrayTemplate<KOzaTakeInfo*> mTakeInfos;
+    ozaplugins_200602_KBaselib::KNameMap<KOzaTakeInfo> mTakeInfosByName{true};
+    /// Whoever got one to change may have given it another name.
+    bool mHasGivenTakeInfo = false;
     KOzaReference<KOzaSceneInfo> mSceneInfo;
     KOzaGlobalLightSettings* mLightSettings;
     KOzaGlobalCameraSettings* mCameraSettings;

@@ -7,21 +7,9 @@
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602 {
-
-namespace {
-
-bool HasTake(const KOzaTakeNodeContainer* object, const char* name) {
-    for (int i = 0; i < object->GetTakeNodeCount(); ++i) {
-        if (std::strcmp(object->GetTakeNodeName(i), name) == 0)
-            return true;
-    }
-    return false;
-}
-
-} // namespace
 
 /// Deformers come last: they only exist while files are read or written, and name no takes.
 KArrayTemplate<KOzaTakeNodeContainer*> KOzaScene::GetAnimatedObjects(bool withDeformers) const {
@@ -96,8 +84,9 @@ void KOzaScene::FillTakeNameArray(KArrayTemplate<KString*>& names) {
 
 bool KOzaScene::FindTakeName(const KString& name) {
     const KArrayTemplate<KOzaTakeNodeContainer*> objects = GetAnimatedObjects(false);
-    return std::any_of(objects.begin(), objects.end(),
-                       [&](const KOzaTakeNodeContainer* object) { return HasTake(object, name); });
+    return std::any_of(objects.begin(), objects.end(), [&](const KOzaTakeNodeContainer* object) {
+        return object->FindTakeNode(name) != nullptr;
+    });
 }
 
 // Take infos.
@@ -105,14 +94,26 @@ bool KOzaScene::FindTakeName(const KString& name) {
 bool KOzaScene::SetTakeInfo(const KOzaTakeInfo& info) {
     if (!FindTakeName(info.mName))
         return false;
-    if (KOzaTakeInfo* existing = GetTakeInfo(info.mName))
-        *existing = info;
-    else
-        mTakeInfos.Add(new KOzaTakeInfo(info));
+    auto* kept = const_cast<KOzaTakeInfo*>(std::as_const(*this).GetTakeInfo(info.mName));
+    if (!kept) {
+        kept = new KOzaTakeInfo;
+        mTakeInfos.Add(kept);
+        mTakeInfosByName.Add(info.mName, kept);
+    }
+    *kept = info;
     return true;
 }
 
-KOzaTakeInfo* KOzaScene::GetTakeInfo(const KString& name) const {
+KOzaTakeInfo* KOzaScene::GetTakeInfo(const KString& name) {
+    const KOzaTakeInfo* info = std::as_const(*this).GetTakeInfo(name);
+    mHasGivenTakeInfo |= info != nullptr;
+    return const_cast<KOzaTakeInfo*>(info);
+}
+
+const KOzaTakeInfo* KOzaScene::GetTakeInfo(const KString& name) const {
+    const KOzaTakeInfo* known = mTakeInfosByName.Find(name);
+    if (known ? known->mName == name : !mHasGivenTakeInfo)
+        return known;
     const auto* found = std::find_if(mTakeInfos.begin(), mTakeInfos.end(),
                                      [&](const KOzaTakeInfo* info) { return info->mName == name; });
     return found == mTakeInfos.end() ? nullptr : *found;

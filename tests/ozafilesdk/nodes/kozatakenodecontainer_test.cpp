@@ -2,6 +2,7 @@
 
 #include "scenefixture.h"
 
+#include <string>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -68,6 +69,28 @@ TEST_F(KOzaTakeNodeContainerTest, TheCurrentTakeStaysWhenAnEarlierOneGoes) {
     EXPECT_STREQ(swatch.GetCurrentTakeNodeName(), "B");
     EXPECT_FALSE(swatch.SetCurrentTakeNode(9));
     EXPECT_STREQ(swatch.GetCurrentTakeNodeName(), "Default");
+}
+
+TEST_F(KOzaTakeNodeContainerTest, FindsTheFirstTakeOfANameAmongFewAndMany) {
+    for (const int count : {3, 30}) {
+        SCOPED_TRACE(count);
+        Swatch swatch(*mManager, "Material::Skin");
+        for (int i = 1; i <= count; ++i)
+            swatch.CreateTakeNode(std::to_string(i).c_str());
+        KOzaTakeNode* const first = swatch.GetTakeNode(1);
+        KOzaTakeNode* const third = swatch.GetTakeNode(3);
+        EXPECT_EQ(swatch.FindTakeNode("3"), third);
+
+        first->SetName("3");
+        EXPECT_EQ(swatch.FindTakeNode("1"), nullptr);
+        EXPECT_EQ(swatch.FindTakeNode("3"), first);
+        EXPECT_TRUE(swatch.RemoveTakeNode("3"));
+        EXPECT_EQ(swatch.FindTakeNode("3"), third);
+        EXPECT_TRUE(swatch.SetCurrentTakeNode("3"));
+        EXPECT_EQ(swatch.GetCurrentTakeNodeIndex(), 2);
+        EXPECT_TRUE(swatch.RemoveTakeNode("3"));
+        EXPECT_EQ(swatch.FindTakeNode("3"), nullptr);
+    }
 }
 
 TEST_F(KOzaTakeNodeContainerTest, PropertiesAndTheCurvesOfTheDefaultTakeStayEqual) {

@@ -144,6 +144,34 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
              translation.TimeWarpSet(&warp);
          },
          2, 5, 0},
+        {"repetition beside a layer",
+         [](auto&, auto& translation, auto&) {
+             translation.Get(0)->FCurveGet()->SetPostExtrapolation(kExtrapolationMirror);
+             translation.Get(0)->FCurveGet()->SetPostExtrapolationCount(3);
+             AddLayer(translation, nullptr);
+         },
+         0, 10, 20},
+        {"endless time warp",
+         [](auto&, auto& translation, auto& warp) {
+             warp.FCurveGet()->SetPostExtrapolation(kExtrapolationMirror);
+             warp.FCurveGet()->SetPostExtrapolationCount(kExtrapolationEndless);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 0},
+        {"time warp with one key",
+         [](auto&, auto& translation, auto& warp) {
+             warp.FCurveGet()->KeyRemove(1);
+             warp.FCurveGet()->KeySetValue(0, 0.5F);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 5, 0},
+        {"time warp shared with a layer",
+         [](auto&, auto& translation, auto& warp) {
+             warp.FCurveGet()->KeySetValue(1, 3);
+             AddLayer(translation, &warp);
+             translation.TimeWarpSet(&warp);
+         },
+         2, 10, 0},
         {"time warp too long for samples",
          [](auto&, auto& translation, auto& warp) {
              warp.FCurveGet()->KeyInsertValue(KTime(std::int64_t(1) << 62), 1);
@@ -170,10 +198,10 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
         struct Moved {
             KOzaScene& Scene;
             double Offset;
-            /// A warped curve keeps the value of the last frame before the end of the warp.
+            /// Merged curves round corners between their keys.
             double Tolerance;
         };
-        const Moved scenes[] = {{load(true, KOzaTakeInfo::eRelative, 5), 5, 10.0 / 60 + 1e-3},
+        const Moved scenes[] = {{load(true, KOzaTakeInfo::eRelative, 5), 5, 0.1},
                                 {load(false, KOzaTakeInfo::eAbsolute, 6), 6 - test.Start, 1e-4}};
         for (const Moved& moved : scenes)
             for (double second = -1; second < 8; second += 0.25)
@@ -249,15 +277,36 @@ TEST_F(TakeFiles, GiveTakesTheirImportNames) {
 }
 
 TEST_F(TakeFiles, BringNothingOfATakeReadBeforeThem) {
+    // "Walk" has all of the arm, and the leg. "Rest" has neither the arm's scaling nor the leg.
     KOzaScene* scene = mManager->CreateKOzaScene();
     KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
+    KOzaNode* leg = CreateNode("Leg", scene->GetRootNode());
     scene->CreateTake("Walk");
     scene->CreateTake("Rest");
     AddLayer(*arm->GetTakeNode(1)->FindTransformChannel("T"), nullptr);
+    arm->GetTakeNode(1)->GetScaleX()->SetValue(5);
+    KFCurveNode* scaling = arm->GetTakeNode(2)->FindTransformChannel("S");
+    scaling->GetParent()->Delete(scaling);
+    AddRamp(*leg->GetTakeNode(1)->GetTranslationX(), 1, 2, 10);
+    leg->RemoveTakeNode("Rest");
     Save(*scene, KOzaExporter::eOZABinary);
-    for (const char* name : {"Default", "Rest"}) {
-        KOzaScene& loaded = LoadWith([&](Options& options) { options.mTakeInfos[0]->mImportName = name; });
-        EXPECT_NEAR(GetTranslation(loaded, "Rest", 1)[1], 0, 1e-4) << name;
+
+    for (const std::string walkName : {"Default", "Rest"}) {
+        SCOPED_TRACE(walkName);
+        KOzaScene& loaded = LoadWith([&](Options& options) {
+            options.mTakeInfos[0]->mImportName = walkName.c_str();
+            options.mTakeInfos[1]->mImportOffset = Seconds(5);
+        });
+        EXPECT_NEAR(GetTranslation(loaded, "Rest", 1)[1], 0, 1e-4);
+        KOzaNode* loadedArm = loaded.GetRootNode()->FindChild("Arm");
+        EXPECT_EQ(loadedArm->GetLocalSFromCurrentTake(Seconds(1), false)[0], 1);
+
+        KOzaNode* loadedLeg = loaded.GetRootNode()->FindChild("Leg");
+        loadedLeg->SetCurrentTakeNode(walkName.c_str());
+        EXPECT_NEAR(loadedLeg->GetLocalTFromCurrentTake(Seconds(2), false)[0], 10, 1e-4);
+        loadedLeg->SetCurrentTakeNode("Rest");
+        EXPECT_NEAR(loadedLeg->GetLocalTFromCurrentTake(Seconds(2), false)[0], walkName == "Rest" ? 10 : 0,
+                    1e-4);
     }
 }
 

@@ -126,6 +126,12 @@ TEST_F(KOzaSceneTest, KeepsOneTakeInfoForEachTake) {
     EXPECT_STREQ(mScene->GetTakeInfo("Run")->mDescription, "faster");
     EXPECT_EQ(mScene->GetTakeInfo("run"), nullptr);
 
+    // A take may get another name, and its description with it.
+    mScene->GetTakeInfo("Run")->mName = "Sprint";
+    EXPECT_EQ(mScene->GetTakeInfo("Run"), nullptr);
+    ASSERT_NE(mScene->GetTakeInfo("Sprint"), nullptr);
+    mScene->GetTakeInfo("Sprint")->mName = "Run";
+
     mManager->DestroyKOzaThumbnail(info.GetTakeThumbnail());
     EXPECT_EQ(mScene->GetTakeInfo("Run")->GetTakeThumbnail(), nullptr);
 }
