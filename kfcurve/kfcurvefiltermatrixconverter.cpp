@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvefiltermatrixconverter.h"
 
+#include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefilterresample.h"
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <tuple>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -43,50 +45,79 @@ void CopyAffinePart(KgeAMatrix& to, const KgeAMatrix& from) {
 /// The latest multiple of the period that is not after the time.
 KTime GetMultipleBefore(KTime time, KTime period) {
     const std::int64_t rest = time.GetTicks() % period.GetTicks();
-    return KTime(time.GetTicks() - rest - (rest < 0 ? period.GetTicks() : 0));
+    return AddSaturated(KTime(time.GetTicks() - rest), KTime(rest < 0 ? -period.GetTicks() : 0));
 }
 
+bool GoesOn(unsigned extrapolation, unsigned count) {
+    return count > 0 && extrapolation >= kExtrapolationRepetition && extrapolation <= kExtrapolationKeepSlope;
+}
 bool GoesOnBeyondKeys(const KFCurve& curve) {
-    return curve.GetPreExtrapolation() != kExtrapolationConstant ||
-           curve.GetPostExtrapolation() != kExtrapolationConstant;
+    return GoesOn(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()) ||
+           GoesOn(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
 }
 
-/// How far the keys' span is repeated on one side; 0 for what never ends.
-std::int64_t GetRepeatedTicks(unsigned extrapolation, unsigned count, KTime span) {
-    const bool repeats = extrapolation == kExtrapolationRepetition || extrapolation == kExtrapolationMirror;
-    std::int64_t ticks = 0;
-    const bool isTooFar = __builtin_mul_overflow(span.GetTicks(), std::int64_t(count), &ticks) ||
-                          ticks > kPlusInfinity.GetTicks() / 4;
-    return repeats && count != kExtrapolationEndless && !isTooFar ? ticks : 0;
-}
-
-/// Widens a span to the times at which a node or its layers change. While a time warp stands still, so does
-/// what it warps. The repetitions of time warps count when asked for.
-void WidenToChanges(const KFCurveNode& node, bool isHeld, bool withRepetitions, KTime& start, KTime& stop) {
-    for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
-        if (const KFCurveNode* warp = layer->TimeWarpGet()) {
-            WidenToChanges(*warp, false, withRepetitions, start, stop);
-            const KFCurve* curve = warp->FCurveGet();
-            if (withRepetitions && curve && curve->KeyGetCount() > 0) {
-                const KTime first = curve->KeyGetTime(0), last = curve->KeyGetTime(curve->KeyGetCount() - 1);
-                const KTime before(GetRepeatedTicks(curve->GetPreExtrapolation(),
-                                                    curve->GetPreExtrapolationCount(), last - first));
-                const KTime after(GetRepeatedTicks(curve->GetPostExtrapolation(),
-                                                   curve->GetPostExtrapolationCount(), last - first));
-                start = std::min(start, first - before);
-                stop = std::max(stop, last + after);
-            }
-            isHeld = !warp->FCurveGet() || !GoesOnBeyondKeys(*warp->FCurveGet());
-        }
-        const KFCurve* curve = layer->FCurveGet();
-        if (curve && !isHeld && curve->KeyGetCount() > 0) {
-            start = std::min(start, curve->KeyGetTime(0));
-            stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
-        }
-        for (int i = 0; i < layer->GetCount(); ++i)
-            WidenToChanges(*layer->Get(i), isHeld, withRepetitions, start, stop);
+bool IsFlat(const KFCurve& curve) {
+    for (int key = 0; key < curve.KeyGetCount() - 1; ++key) {
+        const KFCurveRange range = GetValueRange(curve, key);
+        if (range.Low != range.High || curve.KeyGetValue(key + 1) != range.Low)
+            return false;
     }
+    return true;
 }
+
+/// The span in which nodes and their layers change.
+class ChangingSpan {
+public:
+    /// What goes on without end counts as far as it is played, and for some time at least. Without counts, so
+    /// does what goes on for a number of times.
+    ChangingSpan(const KTimeSpan& played, bool withCounts) : mPlayed(played), mWithCounts(withCounts) {}
+
+    /// While a time warp stands still, so does what it warps.
+    void Add(const KFCurveNode& node, bool isHeld = false) {
+        for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
+            if (const KFCurveNode* warp = layer->TimeWarpGet()) {
+                Add(*warp);
+                isHeld = !warp->FCurveGet() || !GoesOnBeyondKeys(*warp->FCurveGet());
+            }
+            if (const KFCurve* curve = layer->FCurveGet(); curve && !isHeld && curve->KeyGetCount() > 0)
+                Add(*curve);
+            for (int i = 0; i < layer->GetCount(); ++i)
+                Add(*layer->Get(i), isHeld);
+        }
+    }
+
+    KTime Start = kPlusInfinity;
+    KTime Stop = kMinusInfinity;
+
+private:
+    void Add(const KFCurve& curve) {
+        const KTime first = curve.KeyGetTime(0), last = curve.KeyGetTime(curve.KeyGetCount() - 1);
+        Start = std::min({Start, first,
+                          GetEnd(first, first - last, curve.GetPreExtrapolation(),
+                                 curve.GetPreExtrapolationCount(), mPlayed.GetStart())});
+        Stop = std::max({Stop, last,
+                         GetEnd(last, last - first, curve.GetPostExtrapolation(),
+                                curve.GetPostExtrapolationCount(), mPlayed.GetStop())});
+    }
+
+    /// Where a curve stands still that goes on from its first or last key, by the length of its keys each
+    /// time.
+    KTime GetEnd(KTime key, KTime length, unsigned extrapolation, unsigned count, KTime played) const {
+        if (!GoesOn(extrapolation, count) || length == KTime(0))
+            return key;
+        std::int64_t ticks;
+        if (!mWithCounts || count == kExtrapolationEndless ||
+            __builtin_mul_overflow(length.GetTicks(), std::int64_t(count), &ticks))
+            return length < KTime(0) ? std::min(played, AddSaturated(key, KTime(-kEndlessTicks)))
+                                     : std::max(played, AddSaturated(key, KTime(kEndlessTicks)));
+        return AddSaturated(key, KTime(ticks));
+    }
+
+    static constexpr std::int64_t kEndlessTicks = 10 * KTime::kTicksPerSecond;
+
+    KTimeSpan mPlayed;
+    bool mWithCounts;
+};
 
 /// Finds out how a sample of a curve is to be keyed. A curve without keys has no say.
 void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsigned& interpolation,
@@ -147,18 +178,26 @@ public:
     /// False when one of the curves is missing.
     bool Find(const KFCurveNode& node);
 
-    /// From the first key to the last; false without any key.
-    bool GetTimeSpan(KTime& start, KTime& stop, bool withRepetitions) const;
+    ChangingSpan GetSpan(const KTimeSpan& played, bool withCounts) const;
+
+    bool HasLayersOrTimeWarps() const;
+    /// One of the curves to be replaced when all of them that move repeat the same time in the same way: then
+    /// the whole transform does. Else null.
+    const KFCurve* FindCycle(bool withTranslation) const;
+    /// Has the new curves go on beyond their keys as the cycle does. Without one, those that keep their slope
+    /// without end still do, and the others stand still.
+    void GoOnAs(const KFCurve* cycle);
 
     Transform GetDefaults() const;
     void SetDefaults(const Transform& values);
     Transform Evaluate(KTime time);
 
     void Reserve(int keyCount);
-    /// Adds a key to each new curve, of the kind that the old curve has at that time.
-    void AddKeys(KTime time, const Transform& values);
+    /// Adds a key to each new curve, of the kind that the old curve has at that time. Over a long step, a
+    /// slope would lead far away.
+    void AddKeys(KTime time, const Transform& values, bool isStepLong);
 
-    /// Puts the new curves in place of the old ones and of all their layers and time warps, which were
+    /// Gives the curves their new keys, which also take the place of all layers and time warps: these were
     /// sampled together.
     void Replace(bool withTranslation, int rotationOrder);
 
@@ -205,13 +244,58 @@ bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
     return true;
 }
 
-bool KFCurveFilterMatrixConverter::Animation::GetTimeSpan(KTime& start, KTime& stop,
-                                                          bool withRepetitions) const {
-    start = kPlusInfinity;
-    stop = kMinusInfinity;
+ChangingSpan KFCurveFilterMatrixConverter::Animation::GetSpan(const KTimeSpan& played,
+                                                              bool withCounts) const {
+    ChangingSpan span(played, withCounts);
     for (const KFCurveNode* part : mParts)
-        WidenToChanges(*part, false, withRepetitions, start, stop);
-    return start <= stop;
+        span.Add(*part);
+    return span;
+}
+
+bool KFCurveFilterMatrixConverter::Animation::HasLayersOrTimeWarps() const {
+    const auto isComposed = [](const KFCurveNode* node) { return node->LayerGet() || node->TimeWarpGet(); };
+    return std::ranges::any_of(mParts, isComposed) ||
+           std::ranges::any_of(mMembers, isComposed, &Member::Node);
+}
+
+const KFCurve* KFCurveFilterMatrixConverter::Animation::FindCycle(bool withTranslation) const {
+    const auto describe = [](const KFCurve& curve) {
+        return std::tuple(curve.KeyGetTime(0), curve.KeyGetTime(curve.KeyGetCount() - 1),
+                          curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
+                          curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
+    };
+    const KFCurve* cycle = nullptr;
+    for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i) {
+        const KFCurve& curve = *mMembers[i].Source;
+        if (IsFlat(curve))
+            continue;
+        if (!GoesOnBeyondKeys(curve) || curve.GetPreExtrapolation() == kExtrapolationKeepSlope ||
+            curve.GetPostExtrapolation() == kExtrapolationKeepSlope ||
+            (cycle && describe(curve) != describe(*cycle)))
+            return nullptr;
+        cycle = &curve;
+    }
+    return HasLayersOrTimeWarps() ? nullptr : cycle;
+}
+
+void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
+    const bool isComposed = HasLayersOrTimeWarps();
+    const auto keepsSlope = [isComposed](unsigned extrapolation, unsigned count) {
+        return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless && !isComposed;
+    };
+    const KFCurve still;
+    for (const Member& member : mMembers) {
+        KFCurve& curve = *member.Result;
+        const KFCurve& model = cycle && !IsFlat(curve) ? *cycle : still;
+        if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount())) {
+            curve.SetPreExtrapolation(model.GetPreExtrapolation());
+            curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());
+        }
+        if (!keepsSlope(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount())) {
+            curve.SetPostExtrapolation(model.GetPostExtrapolation());
+            curve.SetPostExtrapolationCount(model.GetPostExtrapolationCount());
+        }
+    }
 }
 
 KFCurveFilterMatrixConverter::Transform KFCurveFilterMatrixConverter::Animation::GetDefaults() const {
@@ -241,13 +325,15 @@ void KFCurveFilterMatrixConverter::Animation::Reserve(int keyCount) {
         member.Result->ResizeKeyBuffer(keyCount);
 }
 
-void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transform& values) {
+void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transform& values, bool isStepLong) {
     for (int i = 0; i < 3 * kAxes; ++i) {
         Member& member = mMembers[i];
         unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
         const KTime sourceTime =
             member.Node->GetWarpedTime(mParts[i / kAxes]->GetWarpedTime(time, false), false);
         FillInterpAndTangeant(sourceTime, *member.Source, member.KeyHint, interpolation, mode);
+        if (isStepLong && interpolation == kCurveCubic)
+            interpolation = kCurveLinear;
         member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
                               interpolation, mode);
     }
@@ -259,7 +345,7 @@ void KFCurveFilterMatrixConverter::Animation::Replace(bool withTranslation, int 
             node->LayerSet(nullptr, true);
             node->TimeWarpSet(nullptr);
         }
-        mMembers[i].Node->FCurveReplace(mMembers[i].Result.release());
+        mMembers[i].Source->CopyFrom(*mMembers[i].Result);
     }
     mParts[1]->SetRotationOrder(rotationOrder);
 }
@@ -327,62 +413,99 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
     Animation animation;
     if (!animation.Find(node))
         return Fail(eMissingCurve, "MatrixConverter, Missing curve.");
+    if (mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling())
+        mResampleTranslation = true;
 
-    KTime start, stop;
-    const bool hasKeys = FindTimeInterval(start, stop, animation);
-    if (hasKeys && GetSampleCount(start, stop, mResamplingPeriod) == 0)
-        return Fail(eLeftUnchanged, kUnchanged);
-
+    // Layers without keys change values, too, but not the default ones. One key then holds the result.
+    const ChangingSpan keys = animation.GetSpan({}, false);
+    const bool hasKeys = keys.Start <= keys.Stop;
+    const bool isAnimated = hasKeys || animation.HasLayersOrTimeWarps();
+    const KFCurve* cycle = animation.FindCycle(mResampleTranslation);
+    KSdkVector<KTime> times(isAnimated ? 1 : 0);
+    if (hasKeys) {
+        const KTimeSpan span = FindSpan(animation, cycle);
+        if (span.GetStop() < span.GetStart() || mResamplingPeriod <= KTime(0))
+            return Fail(eLeftUnchanged, kUnchanged);
+        times = GetSampleTimes(span, node);
+    }
     constexpr int kCurveCount = 9;
-    if (hasKeys && !HasMemoryFor(std::int64_t(kCurveCount) * GetSampleCount(start, stop, mResamplingPeriod)))
+    if (!HasMemoryFor(kCurveCount * std::ssize(times)))
         return false;
 
     Cell inverses = mDestination;
     inverses.InverseMatrices();
-    const Transform defaults = hasKeys ? animation.GetDefaults() : animation.Evaluate(KTime());
+    const Transform defaults = isAnimated ? animation.GetDefaults() : animation.Evaluate(KTime());
     animation.SetDefaults(Convert(defaults, GetInDestOrder(defaults.R), inverses));
-    if (hasKeys)
-        ConvertKeys(animation, start, stop, inverses);
-
-    if (mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling())
-        mResampleTranslation = true;
+    if (isAnimated) {
+        ConvertKeys(animation, times, inverses);
+        animation.GoOnAs(cycle);
+    }
     animation.Replace(mResampleTranslation, mDestRotationOrder.mOrder);
     return true;
 }
 
-/// The part of the filter's span that has keys; false without any key.
-bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop,
-                                                    const Animation& animation) const {
-    if (!animation.GetTimeSpan(start, stop, true))
-        return false;
-    // Better without the repetitions of a time warp than not at all.
-    if (GetSampleCount(start, stop, mResamplingPeriod) == 0)
-        animation.GetTimeSpan(start, stop, false);
-    start = std::max(start, GetStartTime());
-    stop = std::min(stop, GetStopTime());
-    if (mResamplingOnFrameRateMultiple && mResamplingPeriod > KTime(0))
-        start = GetMultipleBefore(start, mResamplingPeriod);
-    return true;
+/// The part of the filter's span in which the curves change, or that of the cycle.
+KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, const KFCurve* cycle) const {
+    const auto limit = [this](KTime start, KTime stop) {
+        return KTimeSpan(std::max(start, GetStartTime()), std::min(stop, GetStopTime()));
+    };
+    // With other ends, it would have another length.
+    if (cycle)
+        return limit(cycle->KeyGetTime(0), cycle->KeyGetTime(cycle->KeyGetCount() - 1));
+
+    // What would take too many samples is cut short.
+    ChangingSpan changes = animation.GetSpan(mPlayedSpan, true);
+    for (const KTimeSpan& played : {mPlayedSpan, KTimeSpan()})
+        if (GetSampleCount(changes.Start, changes.Stop, mResamplingPeriod) == 0)
+            changes = animation.GetSpan(played, false);
+    const KTimeSpan span = limit(changes.Start, changes.Stop);
+    if (!mResamplingOnFrameRateMultiple || mResamplingPeriod <= KTime(0) || span.GetStop() < span.GetStart())
+        return span;
+    return {GetMultipleBefore(span.GetStart(), mResamplingPeriod), span.GetStop()};
 }
 
-void KFCurveFilterMatrixConverter::ConvertKeys(Animation& animation, KTime start, KTime stop,
-                                               const Cell& inverses) const {
-    animation.Reserve(GetSampleCount(start, stop, mResamplingPeriod) + 1);
-
-    KgeRVector rotation = GetInDestOrder(animation.Evaluate(start).R);
-    const auto addSample = [&](KTime time) {
-        const Transform sample = Convert(animation.Evaluate(time), rotation, inverses);
-        animation.AddKeys(time, sample);
-        rotation = sample.R;
-    };
+/// One for each period, and the end. Where a stray key would make it too many, the steps are longer between
+/// keys that lie far apart.
+KSdkVector<KTime> KFCurveFilterMatrixConverter::GetSampleTimes(const KTimeSpan& span,
+                                                               const KFCurveNode& node) const {
+    const KTime stop = span.GetStop();
+    KTime time = span.GetStart();
+    constexpr std::uint64_t kMostStepsBetweenKeys = 1000;
+    const std::uint64_t stepsBetweenKeys = std::clamp<std::uint64_t>(
+        kMaxSampleCount / std::max(node.KeyGetCount(true), 1), 1, kMostStepsBetweenKeys);
+    KTime nextKey = GetSampleCount(time, stop, mResamplingPeriod) > 0 ? kPlusInfinity : time;
+    KTime step = mResamplingPeriod;
 
     // The last key takes the place of a sample that would come right before it.
     KTime closest;
-    closest.SetSecondDouble(mResamplingPeriod.GetSecondDouble() * 0.025);
-    KTime time = start;
-    for (; time < stop - closest; time = time + mResamplingPeriod)
-        addSample(time);
-    addSample(mGenerateLastKeyExactlyAtEndTime ? stop : time);
+    closest.SetSecondDouble(mResamplingPeriod.GetSecondDouble() * -0.025);
+    const KTime end = AddSaturated(stop, closest);
+    KSdkVector<KTime> times;
+    while (time < end) {
+        times.push_back(time);
+        if (time == nextKey) {
+            nextKey = node.GetNextKeyTime(time, nullptr, true);
+            if (nextKey == time)
+                nextKey = stop;
+            const std::uint64_t ticks = GetTicksBetween(time, nextKey) / stepsBetweenKeys;
+            step = std::max(mResamplingPeriod, KTime(static_cast<std::int64_t>(ticks)));
+        }
+        time = std::min(AddSaturated(time, step), nextKey);
+    }
+    times.push_back(mGenerateLastKeyExactlyAtEndTime ? stop : time);
+    return times;
+}
+
+void KFCurveFilterMatrixConverter::ConvertKeys(Animation& animation, const KSdkVector<KTime>& times,
+                                               const Cell& inverses) const {
+    animation.Reserve(static_cast<int>(times.size()));
+    KgeRVector rotation = GetInDestOrder(animation.Evaluate(times.front()).R);
+    for (std::size_t i = 0; i < times.size(); ++i) {
+        const Transform sample = Convert(animation.Evaluate(times[i]), rotation, inverses);
+        const bool isStepLong = i + 1 < times.size() && times[i + 1] - times[i] > mResamplingPeriod * 2;
+        animation.AddKeys(times[i], sample, isStepLong);
+        rotation = sample.R;
+    }
 }
 
 // The conversion of one transform.

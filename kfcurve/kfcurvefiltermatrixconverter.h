@@ -1,11 +1,14 @@
 #pragma once
 
 #include "kbaselib/kgematrix.h"
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvefilter.h"
 
 #include <initializer_list>
 
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
 
 /// Expresses the animation of an object for another set of fixed matrices around its translation, rotation
 /// and scaling: pivots, offsets, pre-rotations.
@@ -18,11 +21,13 @@ namespace ozaplugins_200602_KFCurve {
 /// where C is the translation of M3 · R · M4 · M8, and M9 and M10 stand in there for an M3 and M4 that are
 /// the identity.
 ///
-/// The filter samples the transform that the curves describe with the source matrices, and replaces the
-/// curves, with all their layers and time warps, by those that describe it with the destination matrices. Of
-/// time warps that are repeated without end, only the keys are sampled. The node "R" then has the
-/// destination's rotation order. It needs a node with the curves X, Y and Z of "T", "R" and "S", and a
-/// resampling period.
+/// The filter samples the transform that the curves describe with the source matrices. Its samples, which
+/// describe it with the destination matrices, become the keys of the curves and take the place of all layers
+/// and time warps. The node "R" then has the destination's rotation order. It needs a node with the curves X,
+/// Y and Z of "T", "R" and "S", and a resampling period.
+///
+/// What is repeated a number of times is sampled to its end. What goes on without end still does when all
+/// curves repeat together; else it is sampled as far as it is played, and for ten seconds at least.
 class KFCurveFilterMatrixConverter : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterMatrixConverter, KFCurveFilter)
 public:
@@ -68,6 +73,9 @@ public:
     KTime GetResamplingPeriod() const { return mResamplingPeriod; }
     void SetResamplingPeriod(const KTime& period) { mResamplingPeriod = period; }
 
+    /// Where the animation is played.
+    void SetPlayedSpan(const KTimeSpan& span) { mPlayedSpan = span; }
+
     // These are on at first.
 
     /// Puts the last key at the end of the animation, and not at the next sample.
@@ -86,7 +94,7 @@ public:
     bool GetResampleTranslation() const { return mResampleTranslation; }
     void SetResampleTranslation(bool resample) { mResampleTranslation = resample; }
 
-    /// Puts all back but the resampling period and the rotation orders.
+    /// Puts all back but the resampling period, the played span and the rotation orders.
     void Reset() override;
 
     /// Whether two sets of kMatrixCount matrices agree within 1e-6.
@@ -128,8 +136,9 @@ private:
     class Animation;
 
     bool DoConvert(KFCurveNode& node);
-    bool FindTimeInterval(KTime& start, KTime& stop, const Animation& animation) const;
-    void ConvertKeys(Animation& animation, KTime start, KTime stop, const Cell& inverses) const;
+    KTimeSpan FindSpan(const Animation& animation, const KFCurve* cycle) const;
+    KSdkVector<KTime> GetSampleTimes(const KTimeSpan& span, const KFCurveNode& node) const;
+    void ConvertKeys(Animation& animation, const KSdkVector<KTime>& times, const Cell& inverses) const;
     bool KeepsRotationAndScaling() const;
     Transform Convert(Transform source, const KgeRVector& lastRotation, const Cell& inverses) const;
     KgeRVector GetInDestOrder(const KgeRVector& sourceAngles) const;
@@ -141,6 +150,7 @@ private:
     Cell mSource;
     Cell mDestination;
     KTime mResamplingPeriod;
+    KTimeSpan mPlayedSpan;
     bool mResamplingOnFrameRateMultiple = true;
     bool mApplyUnroll = true;
     bool mApplyConstantKeyReducer = true;

@@ -315,7 +315,10 @@ KTime KFCurve::ReplaceSpan(const SpanReplacement& replacement) {
     if (meetsStop)
         addFormerKey(spanStop);
 
+    // A curve that has no keys for a moment keeps its default value.
+    const float defaultValue = mValue;
     Delete(beforeSpan, afterSpan);
+    mValue = defaultValue;
     const int lastAdded = AddChangedKeys(replacement, span);
     const int firstAdded = KeyFindAtOrAfter(replacement.GetNewTime(span.FirstKey));
     if (meetsStart && firstAdded > 0)

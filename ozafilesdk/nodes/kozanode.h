@@ -248,9 +248,10 @@ public:
     // Pivot conversion: the same motion with other pivots. The frame rate is that of resampling.
 
     void ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce);
-    /// Has the animation of a tree do what pivots and limits do, in any state. Both sets are neutral
-    /// afterwards. Limits stay where they leave the new curves as they are; where rotations are limited, or
-    /// with keepsRotationSpace where they are active, their space stays for limits only.
+    /// Has the animation of a tree do what pivots and limits do, in any state. Where it is sampled for that,
+    /// time warps and layers go. Both sets are neutral afterwards. Limits stay where they leave the new curves
+    /// as they are; where rotations are limited, or with keepsRotationSpace where they are active, their space
+    /// stays for limits only.
     void BakePivots(double frameRate, bool keyReduce, bool keepsRotationSpace);
     void ResetPivotSetAndConvertAnimation();
     void ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce);

@@ -3,15 +3,18 @@
 #include "ozafilesdk/geometry/kozageometry.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozascene.h"
+#include "ozafilesdk/scene/kozatakeinfo.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
-using ozaplugins_200602_KFCurve::KFCurveFilterMatrixConverter;
+using namespace ozaplugins_200602_KFCurve;
 
 namespace {
 
@@ -73,29 +76,34 @@ void BakeGeometry(const KOzaNode& node, const PivotFrame& source, const PivotFra
 /// A converter that starts from what limits leave of the curves.
 class Converter : public KFCurveFilterMatrixConverter {
 public:
-    /// Null for none. The translation curves have been moved, of which the limits don't know.
-    void SetLimits(const KKVTransform* transform, const KOzaVector4& shift = {}) {
-        mTransform = transform;
-        mShift = shift;
-    }
+    /// Null for none.
+    void SetLimits(const KKVTransform* transform) { mTransform = transform; }
 
 protected:
     void Limit(KgeTVector& T, KgeRVector& R, KgeSVector& S) const override {
         if (!mTransform)
             return;
-        for (int i = 0; i < 3; ++i)
-            T[i] -= mShift[i];
         mTransform->mTranslationLimit.Clamp(T);
-        for (int i = 0; i < 3; ++i)
-            T[i] += mShift[i];
         mTransform->ClampRotation(R);
         mTransform->mScalingLimit.Clamp(S);
     }
 
 private:
     const KKVTransform* mTransform = nullptr;
-    KOzaVector4 mShift;
 };
+
+/// Where a node's scene says that a take is played; (0, 0) when it doesn't.
+KTimeSpan GetPlayedSpan(const KOzaNode& node, const char* takeName) {
+    const KOzaSdkManager& manager = node.GetSdkManager();
+    for (int i = 0; i < manager.GetKOzaSceneCount(); ++i) {
+        const KOzaScene& scene = *manager.GetKOzaScene(i);
+        const KOzaTakeInfo* info =
+            scene.GetEntity() == node.GetEntity() ? scene.GetTakeInfo(takeName) : nullptr;
+        if (info)
+            return info->mLocalTimeSpan;
+    }
+    return {};
+}
 
 void SetUp(Converter& converter, double frameRate, bool keyReduce) {
     converter.Reset();
@@ -107,35 +115,111 @@ void SetUp(Converter& converter, double frameRate, bool keyReduce) {
     converter.SetLimits(nullptr);
 }
 
-/// Nobody hears of it: the properties follow when the whole tree is converted.
+/// Nobody hears of what becomes of a take's curves while it lives: who did might destroy them. The properties
+/// follow when the whole tree is converted.
+class QuietCurves {
+public:
+    explicit QuietCurves(KFCurveNode& root) : mRoot(root) { Begin(mRoot); }
+    ~QuietCurves() { End(mRoot); }
+    QuietCurves(const QuietCurves&) = delete;
+    QuietCurves& operator=(const QuietCurves&) = delete;
+
+private:
+    static void Begin(KFCurveNode& node) {
+        node.CallbackEnable(false);
+        if (KFCurve* curve = node.FCurveGet())
+            curve->KeyModifyBegin();
+        for (int i = 0; i < node.GetCount(); ++i)
+            Begin(*node.Get(i));
+    }
+    static void End(KFCurveNode& node) {
+        node.CallbackClear();
+        node.CallbackEnable(true);
+        if (KFCurve* curve = node.FCurveGet()) {
+            curve->CallbackClear();
+            curve->KeyModifyEnd();
+        }
+        for (int i = 0; i < node.GetCount(); ++i)
+            End(*node.Get(i));
+    }
+
+    KFCurveNode& mRoot;
+};
+
 void MoveCurve(KFCurve& curve, double shift) {
-    curve.CallbackEnable(false);
     curve.SetValue(static_cast<float>(curve.GetValue() + shift));
     for (int key = 0; key < curve.KeyGetCount(); ++key)
         curve.KeyIncValue(key, static_cast<float>(shift));
-    curve.CallbackClear();
-    curve.CallbackEnable(true);
 }
 
-/// Moves the translation curves of every take and, unless there is no converter, runs it over the transform.
-void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, KFCurveFilterMatrixConverter* converter) {
+/// Whether files can hold what is laid over a channel: no time warps, and layers of its own kind only.
+bool IsStorable(const KFCurveNode& channel, int layerType) {
+    for (const KFCurveNode* layer = &channel; layer; layer = layer->LayerGet()) {
+        if (layer->TimeWarpGet() || (layer->LayerGet() && layer->GetLayerType() != layerType))
+            return false;
+        for (int i = 0; i < layer->GetCount(); ++i)
+            if (layer->Get(i)->TimeWarpGet())
+                return false;
+    }
+    return true;
+}
+
+bool IsStorable(const KOzaTakeNode& take) {
+    constexpr std::pair<const char*, int> channels[] = {
+        {"T", KFCL_ADD}, {"R", KFCL_EULER_XYZ}, {"S", KFCL_MULT}};
+    const KFCurveNode* transform = take.FindChannel("Transform");
+    if (take.GetKFCurveNode()->TimeWarpGet() || (transform && transform->TimeWarpGet()))
+        return false;
+    return std::ranges::all_of(channels, [&take](const auto& row) {
+        const KFCurveNode* channel = take.FindTransformChannel(row.first);
+        return !channel || IsStorable(*channel, row.second);
+    });
+}
+
+bool AreTakesStorable(const KOzaNode& node) {
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i)
+        if (!IsStorable(*node.GetTakeNode(i)))
+            return false;
+    return true;
+}
+
+/// Of the time warps above a channel, the nearest one counts.
+void PassTimeWarpOn(KFCurveNode& node) {
+    KFCurveNode* warp = node.TimeWarpGet();
+    for (int i = 0; warp && i < node.GetCount(); ++i)
+        if (!node.Get(i)->TimeWarpGet())
+            node.Get(i)->TimeWarpSet(warp);
+    node.TimeWarpSet(nullptr);
+}
+
+/// Runs the converter, when it is needed, over the transform of every take, and moves the translation.
+void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter, bool isNeeded) {
+    node.InvalidateEvaluation();
+    if (!isNeeded && shift == KOzaVector4())
+        return;
+    const bool reducesKeys = converter.GetApplyConstantKeyReducer();
     for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
         KOzaTakeNode& take = *node.GetTakeNode(i);
         KFCurve* const curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
         if (std::count(std::begin(curves), std::end(curves), nullptr) > 0)
             continue;
+        const QuietCurves quiet(*take.GetKFCurveNode());
+        if (isNeeded) {
+            KFCurveNode& transform = *take.GetKFCurveNode()->FindRecursive("Transform");
+            PassTimeWarpOn(*take.GetKFCurveNode());
+            PassTimeWarpOn(transform);
+            if (KFCurveNode* rotation = transform.FindRecursive("R"))
+                rotation->SetRotationOrder(converter.GetSourceRotationOrder().mOrder);
+            // A flat curve that loses its keys gets another default value: here, that of the node at rest.
+            converter.SetApplyConstantKeyReducer(reducesKeys && !take.IsDefaultTake());
+            converter.SetPlayedSpan(GetPlayedSpan(node, node.GetTakeNodeName(i)));
+            converter.Apply(transform, true);
+        }
         for (int axis = 0; axis < 3; ++axis) {
             if (shift[axis] != 0.0)
                 MoveCurve(*curves[axis], shift[axis]);
         }
-        if (converter) {
-            KFCurveNode& transform = *take.GetKFCurveNode()->FindRecursive("Transform");
-            if (KFCurveNode* rotation = transform.FindRecursive("R"))
-                rotation->SetRotationOrder(converter->GetSourceRotationOrder().mOrder);
-            converter->Apply(transform, true);
-        }
     }
-    node.InvalidateEvaluation();
 }
 
 /// Tells the converter what the rotation stands in, in both sets. False when that is the same.
@@ -184,7 +268,7 @@ bool ConvertNode(Converter& converter, KOzaNode& node, bool isRotationActive, EP
     setDifference(KFCurveFilterMatrixConverter::eScalingPivot, source.ScalingPivot, target.ScalingPivot);
     setDifference(KFCurveFilterMatrixConverter::eScalingOffset, source.ScalingOffset, target.ScalingOffset);
     converter.SetForceApply(true);
-    ConvertTakes(node, source.RotationOffset - target.RotationOffset, isNeeded ? &converter : nullptr);
+    ConvertTakes(node, source.RotationOffset - target.RotationOffset, converter, isNeeded);
     return isNeeded;
 }
 
@@ -208,67 +292,61 @@ struct RotationSpace {
     ERotationOrder Order;
 };
 
-/// Asks about all that three curves hold: their values at each key, or the only ones. False when one is
-/// missing.
-template <typename Question>
-bool IsAnyValue(const std::array<KFCurve*, 3>& curves, const Question& question) {
-    if (std::count(curves.begin(), curves.end(), nullptr) > 0)
-        return false;
-    const auto isTrueAt = [&](KTime time) {
-        return question({curves[0]->Evaluate(time), curves[1]->Evaluate(time), curves[2]->Evaluate(time)});
-    };
-    if (isTrueAt(KTime(0)))
-        return true;
-    for (const KFCurve* curve : curves)
-        for (int key = 0; key < curve->KeyGetCount(); ++key)
-            if (isTrueAt(curve->KeyGetTime(key)))
-                return true;
-    return false;
-}
-
 /// More than rounding, that is: near locked axes, angles lose up to a tenth of a degree.
 bool AreDifferent(const double* a, const double* b, int count) {
     return !std::equal(a, a + count, b,
                        [](double x, double y) { return std::abs(x - y) <= 2e-3 * (1 + std::abs(x)); });
 }
 
-/// Switches the limits off that would change what the curves hold by now. Those of the translation never had
-/// a say in curves that were only moved.
-void RemoveCuttingLimits(KOzaNode& node, bool withTranslation) {
-    const KKVTransform& transform = node.GetPropertyHandler()->ReadTransform();
-    const auto isCutBy = [](const KKVLimit& limit) {
-        return [&limit](const KgeTVector& value) {
-            KgeTVector limited = value;
-            limit.Clamp(limited);
-            return AreDifferent(limited, value, 3);
-        };
-    };
-    // Other angles may stand for the same rotation.
-    const auto isTurned = [&transform](const KgeTVector& angles) {
-        KgeTVector limited = angles;
-        transform.ClampRotation(limited);
-        KgeRMatrix before, after;
-        KmXYZtoR(before, angles.x, angles.y, angles.z);
-        KmXYZtoR(after, limited.x, limited.y, limited.z);
-        return AreDifferent(before.m[0], after.m[0], 12);
-    };
+using LimitOfTransform = KKVLimit KKVTransform::*;
 
-    bool isTranslationCut = false, isRotationCut = false, isScalingCut = false;
-    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
-        KOzaTakeNode& take = *node.GetTakeNode(i);
-        const std::array T{take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
-        const std::array R{take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()};
-        const std::array S{take.GetScaleX(), take.GetScaleY(), take.GetScaleZ()};
-        isTranslationCut |= withTranslation && IsAnyValue(T, isCutBy(transform.mTranslationLimit));
-        isRotationCut |= IsAnyValue(R, isTurned);
-        isScalingCut |= IsAnyValue(S, isCutBy(transform.mScalingLimit));
+bool IsCut(const KKVTransform& transform, LimitOfTransform limit, const KgeTVector& values) {
+    KgeTVector limited = values;
+    if (limit != &KKVTransform::mRotationLimit) {
+        (transform.*limit).Clamp(limited);
+        return AreDifferent(limited, values, 3);
     }
-    if (isTranslationCut)
-        node.GetKVTransform().mTranslationLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
-    if (isRotationCut)
-        node.GetKVTransform().mRotationLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
-    if (isScalingCut)
-        node.GetKVTransform().mScalingLimit.ModifyFlags(KKVLimit::kAnyAxis, false);
+    // Other angles may stand for the same rotation.
+    transform.ClampRotation(limited);
+    KgeRMatrix before, after;
+    KmXYZtoR(before, values.x, values.y, values.z);
+    KmXYZtoR(after, limited.x, limited.y, limited.z);
+    return AreDifferent(before.m[0], after.m[0], 12);
+}
+
+/// Whether limits change what a channel holds: its values at each key, or the only ones.
+bool IsCut(const KKVTransform& transform, LimitOfTransform limit, const KFCurveNode& channel) {
+    const auto isCutAt = [&](KTime time) {
+        double values[KFCurveNode::kMaxLayeredValues] = {};
+        channel.Evaluate(values, time);
+        return IsCut(transform, limit, {values[0], values[1], values[2]});
+    };
+    if (isCutAt(KTime(0)))
+        return true;
+    KTime time = kMinusInfinity;
+    for (KTime next; (next = channel.GetNextKeyTime(time)) != time; time = next)
+        if (isCutAt(next))
+            return true;
+    return false;
+}
+
+/// Switches the limits of each axis off that would change what the curves of a channel hold by now.
+void RemoveCuttingLimits(KOzaNode& node, LimitOfTransform limit, const char* channelName) {
+    const auto isCutBy = [&](std::uint32_t flags) {
+        KKVTransform transform = node.GetPropertyHandler()->ReadTransform();
+        (transform.*limit).ModifyFlags(KKVLimit::kAnyAxis & ~flags, false);
+        for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+            const KFCurveNode* channel = node.GetTakeNode(i)->FindTransformChannel(channelName);
+            if (channel && channel->GetValueCount() == 3 && IsCut(transform, limit, *channel))
+                return true;
+        }
+        return false;
+    };
+    for (int axis = 0; axis < 3 && isCutBy(KKVLimit::kAnyAxis); ++axis) {
+        const std::uint32_t flags = (KKVLimit::kMinX | KKVLimit::kMaxX) << axis;
+        if (isCutBy(flags))
+            (node.GetKVTransform().*limit).ModifyFlags(flags, false);
+    }
 }
 
 /// Keeps the translation within what its limits meant before it was moved.
@@ -317,7 +395,7 @@ void ConvertNodeOfOldFile(Converter& converter, KOzaNode& node, EPivotSet target
                               ToRotation(source.PostRotation) * ToRotation(target.PostRotation).Inverse());
     const bool isNeeded = hasRotation(source.PreRotation, target.PreRotation) ||
                           hasRotation(source.PostRotation, target.PostRotation);
-    ConvertTakes(node, shift, isNeeded ? &converter : nullptr);
+    ConvertTakes(node, shift, converter, isNeeded);
 }
 
 /// Calls the conversion for each node of a tree.
@@ -365,17 +443,26 @@ void KOzaNode::BakePivots(double frameRate, bool keyReduce, bool keepsRotationSp
         const bool hasRotationLimits = transform.mRotationLimit.HasFlags(KKVLimit::kAnyAxis);
         const PivotFrame source(node, eSourceSet, true);
         const RotationSpace space(node);
-        converter.SetLimits(&transform, source.RotationOffset);
         const bool isLimitedOtherwise = isRotationActive && hasRotationLimits && !space.HasOldOrder();
+        // What an offset is added to must come back as it is.
+        const bool areTakesStorable = AreTakesStorable(node);
+        const bool isMovedOtherwise = !areTakesStorable && !(source.RotationOffset == KOzaVector4());
+        converter.SetLimits(&transform);
+        converter.SetResampleTranslation(!areTakesStorable);
         const bool isConverted = ConvertNode(converter, node, isRotationActive, eSourceSet, source,
-                                             eDestinationSet, isLimitedOtherwise);
+                                             eDestinationSet, isLimitedOtherwise || isMovedOtherwise);
 
         node.ResetPivot(eSourceSet);
         if (isRotationActive && (keepsRotationSpace || hasRotationLimits))
             space.SetForLimitsOnly(node);
         MoveTranslationLimits(node, source.RotationOffset);
-        if (isConverted)
-            RemoveCuttingLimits(node, converter.GetResampleTranslation());
+        if (!isConverted)
+            return;
+        // The limits of the translation never had a say in curves that were only moved.
+        if (converter.GetResampleTranslation())
+            RemoveCuttingLimits(node, &KKVTransform::mTranslationLimit, "T");
+        RemoveCuttingLimits(node, &KKVTransform::mRotationLimit, "R");
+        RemoveCuttingLimits(node, &KKVTransform::mScalingLimit, "S");
     });
 }
 

@@ -160,6 +160,15 @@ TEST_F(MatrixConverter, SamplesFromTheFirstKeyToTheLast) {
     EXPECT_EQ(GetCurve("R/Z").KeyGetInterpolation(3), kCurveLinear);
 }
 
+TEST_F(MatrixConverter, TakesLongerStepsWhereThereWouldBeTooMany) {
+    AddKeys(GetCurve("R/Z"), {{0, 0, kCurveLinear}, {1, 90, kCurveLinear}, {1e7, 180, kCurveLinear}});
+    mFilter.SetSourceMatrix(Converter::eRotationPivot, Translation(5, 0, 0));
+    EXPECT_TRUE(mFilter.Apply(mNode, true));
+    EXPECT_LT(GetCurve("T/X").KeyGetCount(), 2000);
+    ExpectValues("T", {6 - 5 * M_SQRT1_2, -5 * M_SQRT1_2, 0}, kFrame * 15);
+    ExpectValues("T", {11, 0, 0}, Seconds(1e7));
+}
+
 TEST_F(MatrixConverter, StartsAtAMultipleOfThePeriod) {
     AddKeys(GetCurve("R/Z"), {{-0.05, 0, kCurveCubic, kTangeantUser, 1800, 1800}, {-0.01, 90}});
     mFilter.SetSourceMatrix(Converter::ePreRotation, TurnedAboutZ(45));
@@ -247,8 +256,6 @@ TEST_F(MatrixConverter, LeavesTheCurvesWhenItCannotConvert) {
     expectFailure(1, unchanged);
     mFilter.SetStartTime(kMinusInfinity);
     mFilter.SetResamplingPeriod(KTime(0));
-    expectFailure(1, unchanged);
-    mFilter.SetResamplingPeriod(KTime(1));
     expectFailure(1, unchanged);
 
     mFilter.SetResamplingPeriod(kFrame);

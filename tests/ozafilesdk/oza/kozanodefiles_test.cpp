@@ -168,16 +168,16 @@ TEST_P(NodeFiles, HoldWhatPivotsDoToLimitedNodes) {
         KOzaVector4 R, PreRotation, RotationOffset, RotationPivot;
         KOzaLimits::ELimitKind Kind;
         KOzaVector4 Max;
-        bool KeepsLimits;
+        const char* LimitedAxes;
     } cases[] = {
         // 120 degrees about Y are also 60, with 180 about X and Z.
-        {"Bent", true, eEulerXYZ, {0, 120, 0, 0}, {0, 40, 30, 0}, {}, {}, kR, {0, 130, 0, 0}, true},
-        {"Turned", true, eEulerXYZ, {0, 120, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 130, 0, 0}, true},
-        {"Wound", true, eEulerXYZ, {0, 400, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 410, 0, 0}, true},
-        {"Ordered", true, eEulerZYX, {50, 20, 70, 0}, {}, {}, {}, kR, {40, 40, 60, 0}, false},
-        {"Idle", false, eEulerXZY, {50, 20, 70, 0}, {0, 9, 3, 0}, {}, {1, 0, 4, 0}, kR, {9, 9, 9, 0}, true},
-        {"Slider", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {}, kT, {2, 0, 0, 0}, true},
-        {"Swing", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {1, 0, 4, 0}, kT, {2, 0, 0, 0}, false},
+        {"Bent", true, eEulerXYZ, {0, 120, 0, 0}, {0, 40, 30, 0}, {}, {}, kR, {0, 130, 0, 0}, "XYZ"},
+        {"Turned", true, eEulerXYZ, {0, 120, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 130, 0, 0}, "XYZ"},
+        {"Wound", true, eEulerXYZ, {0, 400, 0, 0}, {}, {}, {1, 0, 4, 0}, kR, {0, 410, 0, 0}, "XYZ"},
+        {"Ordered", true, eEulerZYX, {50, 20, 70, 0}, {}, {}, {}, kR, {40, 40, 60, 0}, ""},
+        {"Idle", false, eEulerXZY, {50, 20, 70, 0}, {0, 9, 3, 0}, {}, {1, 0, 4, 0}, kR, {9, 9, 9, 0}, "XYZ"},
+        {"Slider", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {}, kT, {2, 0, 0, 0}, "XYZ"},
+        {"Swing", false, eEulerXYZ, {0, 20, 0, 0}, {}, {5, 0, 0, 0}, {1, 0, 4, 0}, kT, {2, 0, 0, 0}, "Y"},
     };
     for (const auto& row : cases) {
         KOzaNode* node = AddNode(row.Name);
@@ -228,9 +228,12 @@ TEST_P(NodeFiles, HoldWhatPivotsDoToLimitedNodes) {
                     for (int row = 0; row < 4; ++row)
                         EXPECT_LT(matrices[time].GetRow(row).Distance(expected[i][time].GetRow(row)), 1e-3)
                             << cases[i].Name << " at " << time << (scene == mScene ? ", saved" : ", loaded");
-                bool x, y, z;
-                KOzaLimits(&node, cases[i].Kind).GetLimitMaxActive(x, y, z);
-                EXPECT_EQ(x, cases[i].KeepsLimits || !IsBeforeVersion6()) << cases[i].Name;
+                bool isLimited[3];
+                KOzaLimits(&node, cases[i].Kind).GetLimitMaxActive(isLimited[0], isLimited[1], isLimited[2]);
+                std::string axes;
+                for (int axis = 0; axis < 3; ++axis)
+                    axes += isLimited[axis] ? std::string(1, "XYZ"[axis]) : "";
+                EXPECT_EQ(axes, IsBeforeVersion6() ? cases[i].LimitedAxes : "XYZ") << cases[i].Name;
             }
         }
     }

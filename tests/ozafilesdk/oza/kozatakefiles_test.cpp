@@ -3,10 +3,12 @@
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/scene/kozatakeinfo.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 #include "token/koza.h"
 
+#include <functional>
 #include <sys/stat.h>
 
 namespace ozaplugins_200602 {
@@ -360,6 +362,94 @@ TEST_F(TakeFiles, TellTheSameWithAndWithoutSummary) {
         for (const char* source : {"main section", "appended summary"})
             LoadWith([&](Options& options) { EXPECT_EQ(describe(options), summary) << source; });
     }
+}
+
+/// Files of version 5 have no pivots. What these do becomes animation, whatever the curves look like.
+TEST_F(TakeFiles, OfVersion5ShowWhatPivotsDo) {
+    const auto addKeys = [](KFCurve* curve, std::initializer_list<std::pair<double, float>> keys) {
+        for (const auto& [second, value] : keys)
+            curve->KeySet(curve->KeyGetCount(), Seconds(second), value, kCurveLinear);
+    };
+    const auto goOn = [](KFCurve* curve, unsigned type, unsigned count) {
+        curve->SetPreExtrapolation(type);
+        curve->SetPreExtrapolationCount(count);
+        curve->SetPostExtrapolation(type);
+        curve->SetPostExtrapolationCount(count);
+    };
+    const auto warp = [&](KFCurveNode* channel, double stop) {
+        auto* timeWarp = new KFCurveNode("warp", "", nullptr, 0, 0);
+        timeWarp->FCurveSet(KFCurveCreate());
+        addKeys(timeWarp->FCurveGet(), {{0, 0}, {stop, 1}});
+        channel->TimeWarpSet(timeWarp);
+    };
+    // Each turns by 90 degrees in the first second of its take.
+    const struct {
+        const char* Name;
+        std::function<void(KOzaTakeNode&)> Change;
+    } cases[] = {
+        {"stray key",
+         [&](KOzaTakeNode& take) {
+             addKeys(take.GetEulerRotationZ(), {{1e8, 0}});
+         }},
+        {"endless cycle",
+         [&](KOzaTakeNode& take) {
+             goOn(take.GetEulerRotationZ(), kExtrapolationRepetition, kExtrapolationEndless);
+         }},
+        {"three cycles",
+         [&](KOzaTakeNode& take) {
+             goOn(take.GetEulerRotationZ(), kExtrapolationMirror, 2);
+             addKeys(take.GetTranslationX(), {{0, 0}, {1.5, 4}});
+         }},
+        {"spinning",
+         [&](KOzaTakeNode& take) {
+             goOn(take.GetEulerRotationZ(), kExtrapolationKeepSlope, kExtrapolationEndless);
+         }},
+        {"time warps",
+         [&](KOzaTakeNode& take) {
+             warp(take.GetKFCurveNode()->FindRecursive("Transform"), 2);
+             warp(take.FindTransformChannel("R"), 3);
+         }},
+        {"multiplying layer",
+         [](KOzaTakeNode& take) {
+             KFCurveNode* translation = take.FindTransformChannel("T");
+             translation->SetLayerType(KFCL_MULT, nullptr);
+             translation->LayerCreate(1, true)->Get(0)->FCurveGet()->SetValue(3);
+         }},
+    };
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    for (const auto& row : cases) {
+        KOzaNode* node = CreateNode(row.Name, scene->GetRootNode());
+        node->SetRotationOffset(KOzaNode::eSourceSet, {1, 0, 0, 0});
+        node->SetRotationPivot(KOzaNode::eSourceSet, {0, 2, 0, 0});
+        node->SetDefaultT({5, 0, 0, 0});
+    }
+    scene->CreateTake("Walk");
+
+    const auto getMatrices = [](KOzaNode& node) {
+        node.SetCurrentTakeNode("Walk");
+        std::vector<KOzaXMatrix> matrices = {node.GetGlobalFromDefaultTake()};
+        for (const double second : {0.5, 1.5, 2.5, 4.5})
+            matrices.push_back(node.GetGlobalFromCurrentTake(Seconds(second)));
+        return matrices;
+    };
+    std::vector<std::vector<KOzaXMatrix>> expected;
+    for (const auto& row : cases) {
+        KOzaNode* node = scene->GetRootNode()->FindChild(row.Name);
+        addKeys(node->GetTakeNode(0)->GetEulerRotationZ(), {{0, 30}, {1, 60}});
+        addKeys(node->GetTakeNode(1)->GetEulerRotationZ(), {{0, 0}, {1, 90}});
+        row.Change(*node->GetTakeNode(1));
+        expected.push_back(getMatrices(*node));
+    }
+    KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZA5Binary);
+    EXPECT_EQ(scene->GetTakeInfo("Walk")->mLocalTimeSpan, KTimeSpan(Seconds(0), Seconds(1e8)));
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        for (KOzaScene* shown : {scene, &loaded}) {
+            const auto matrices = getMatrices(*shown->GetRootNode()->FindChild(cases[i].Name));
+            for (std::size_t time = 0; time < matrices.size(); ++time)
+                for (int row = 0; row < 4; ++row)
+                    EXPECT_LT(matrices[time].GetRow(row).Distance(expected[i][time].GetRow(row)), 1e-2)
+                        << cases[i].Name << " at " << time << (shown == scene ? ", saved" : ", loaded");
+        }
 }
 
 } // namespace ozaplugins_200602

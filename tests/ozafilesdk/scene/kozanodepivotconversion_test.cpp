@@ -154,5 +154,24 @@ TEST_F(KOzaNodePivotConversionTest, TakesMayLackCurves) {
     EXPECT_EQ(std::as_const(*node).GetRotationPivot(KOzaNode::eSourceSet), KOzaVector4());
 }
 
+/// Whoever heard of a single curve could destroy the others, or the node.
+TEST_F(KOzaNodePivotConversionTest, CurvesStayAndTellNobody) {
+    KOzaNode* node = CreateNode("Node");
+    node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
+    KOzaTakeNode* take = node->CreateTakeNode("Take");
+    take->GetEulerRotationX()->KeyInsertValue(GetFrame(0), 90);
+    KFCurve* curve = take->GetTranslationZ();
+    int eventCount = 0;
+    const auto count = [](KFCurve*, ozaplugins_200602_KFCurve::KFCurveEvent*, void* data) {
+        ++*static_cast<int*>(data);
+    };
+    curve->CallbackRegister(count, &eventCount);
+    node->ResetPivotSetAndConvertAnimation();
+    EXPECT_EQ(eventCount, 0);
+    ASSERT_EQ(take->GetTranslationZ(), curve);
+    EXPECT_FLOAT_EQ(curve->Evaluate(GetFrame(0)), -5);
+    curve->CallbackUnregister(count, &eventCount);
+}
+
 } // namespace
 } // namespace ozaplugins_200602
