@@ -249,9 +249,9 @@ public:
 
     void ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce);
     /// Has the animation of a tree do what pivots and limits do, in any state. Where it is sampled for that,
-    /// time warps and layers go. Both sets are neutral afterwards. Limits stay where they leave the new curves
-    /// as they are; where rotations are limited, or with keepsRotationSpace where they are active, their space
-    /// stays for limits only.
+    /// time warps and layers go. Both sets are neutral afterwards. Limits stay where they leave the new
+    /// curves as they are; where rotations are limited, or with keepsRotationSpace where they are active,
+    /// their space stays for limits only.
     void BakePivots(double frameRate, bool keyReduce, bool keepsRotationSpace);
     void ResetPivotSetAndConvertAnimation();
     void ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce);
