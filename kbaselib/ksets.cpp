@@ -35,11 +35,11 @@ int KCharPtrKeys::Compare(const char* a, const char* b) const {
 
 bool KCharPtrKeys::AreSame(const char* a, const char* b) { return std::strcmp(a, b) == 0; }
 
-std::uint32_t KCharPtrKeys::Hash(const char* key) {
-    // FNV-1a. Case is folded, so that keys that differ only there meet in one bucket.
+std::uint32_t KCharPtrKeys::Hash(const char* key) const {
+    // FNV-1a. Where case is folded, keys that differ only there meet in one bucket.
     std::uint32_t hash = 2166136261u;
     for (; *key; ++key)
-        hash = (hash ^ FoldCase(*key)) * 16777619u;
+        hash = (hash ^ (HashesCase ? static_cast<unsigned char>(*key) : FoldCase(*key))) * 16777619u;
     return hash;
 }
 
@@ -63,7 +63,7 @@ template <typename Keys> auto KPairSet<Keys>::GetBucket(std::uint32_t hash) cons
 
 template <typename Keys> auto KPairSet<Keys>::FindFirst(KeyType key) const -> Entry* {
     // Several keys may be equal to the one asked for: "Cube" and "CUBE", unless case counts.
-    const std::uint32_t hash = Keys::Hash(key);
+    const std::uint32_t hash = mKeys.Hash(key);
     Entry* first = nullptr;
     for (Entry* entry = GetBucket(hash); entry; entry = entry->NextInBucket) {
         if (entry->Hash == hash && (!first || entry->Age < first->Age) && mKeys.Compare(entry->Key, key) == 0)
@@ -165,7 +165,7 @@ template <typename Keys> void KPairSet<Keys>::Clear() {
 // Links.
 
 template <typename Keys> void KPairSet<Keys>::Link(Entry* entry) {
-    entry->Hash = Keys::Hash(entry->Key);
+    entry->Hash = mKeys.Hash(entry->Key);
     entry->Age = mNextAge++;
     Entry*& bucket = GetBucket(entry->Hash);
     Entry* first = bucket;
@@ -210,6 +210,13 @@ template <typename Keys> void KPairSet<Keys>::Relink() {
         Link(entry);
 }
 
+template <typename Keys> void KPairSet<Keys>::Rehash() {
+    for (Entry* entry = mOrder.GetAt(0); entry; entry = mOrder.GetNext(entry))
+        entry->Hash = mKeys.Hash(entry->Key);
+    for (Entry*& chain : mBuckets)
+        MoveChain(chain);
+}
+
 /// Without memory for more buckets, the set works on with longer chains.
 template <typename Keys> void KPairSet<Keys>::GrowBuckets() {
     const int oldCount = mBuckets.GetCount();
@@ -233,6 +240,16 @@ template class KPairSet<KCharPtrKeys>;
 template class KPairSet<KNumberKeys>;
 
 // The text set.
+
+void KCharPtrSet::SetCaseSensitive(bool caseSensitive) {
+    mKeys.CaseSensitive = caseSensitive;
+    if (GetCount() == 0) {
+        mKeys.HashesCase = caseSensitive;
+    } else if (mKeys.HashesCase && !caseSensitive) {
+        mKeys.HashesCase = false;
+        Rehash();
+    }
+}
 
 std::uintptr_t& KCharPtrSet::operator[](int index) {
     Sort();

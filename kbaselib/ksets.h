@@ -72,6 +72,8 @@ protected:
 
     /// Makes all links and the order anew, after keys have changed.
     void Relink();
+    /// Finds new buckets for all entries, after keys are hashed in another way.
+    void Rehash();
 
     Keys mKeys;
 
@@ -104,11 +106,13 @@ struct KCharPtrKeys {
     using KeyType = const char*;
 
     bool CaseSensitive = false;
+    /// Keys that differ only in case then have buckets of their own, and are not found without regard to it.
+    bool HashesCase = false;
 
     bool operator==(const KCharPtrKeys&) const = default;
     int Compare(const char* a, const char* b) const;
     static bool AreSame(const char* a, const char* b);
-    static std::uint32_t Hash(const char* key);
+    std::uint32_t Hash(const char* key) const;
     static std::size_t GetStoredSize(const char* key);
     static const char* Store(const char* key, void* place);
 };
@@ -135,8 +139,9 @@ public:
     /// Each pair has its own block, whatever pairsPerBlock says.
     explicit KCharPtrSet(int /*pairsPerBlock*/ = 16) {}
 
-    /// May change between two questions at no cost. Only the first index asked for afterwards takes a sort.
-    void SetCaseSensitive(bool caseSensitive) { mKeys.CaseSensitive = caseSensitive; }
+    /// May change between two questions at no cost, but for the first change of a set that was case-sensitive
+    /// while empty. Only the first index asked for afterwards takes a sort.
+    void SetCaseSensitive(bool caseSensitive);
 
     /// The value at an index, which must lie in the set.
     std::uintptr_t& operator[](int index);

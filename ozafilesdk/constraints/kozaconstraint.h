@@ -109,7 +109,6 @@ protected:
     KProperty* FindSourceProperty(KOzaObject* source, ESourceValue value);
 
 private:
-    struct PropertyName;
     struct Source;
     struct Sources;
     /// By ESourceValue.
@@ -124,8 +123,7 @@ private:
     void RememberStoredSources();
     KProperty* FindStoredProperty(const KOzaObject& source, ESourceValue value);
     void CreateSourceProperties(const KOzaObject& source, SourceProperties& properties);
-    std::vector<PropertyName> ChooseCurrentNames();
-    void RenameProperties(const std::vector<PropertyName>& names);
+    std::vector<KOzaPropertyName> ChooseCurrentNames();
 
     KOzaEntity* mEntity = nullptr;
     KError mError;

@@ -52,11 +52,6 @@ std::uintptr_t GetKey(const KPlug* plug) { return reinterpret_cast<std::uintptr_
 
 } // namespace
 
-struct KOzaConstraint::PropertyName {
-    HdlKObjectTemplate<KProperty> Property;
-    KString Name;
-};
-
 /// An object that is or was a source, and the properties made for it. Names don't tell: many nodes of a host
 /// are called the same.
 struct KOzaConstraint::Source {
@@ -73,7 +68,7 @@ struct KOzaConstraint::Sources {
     /// The last number that was given to a name.
     int LastNumber = 0;
     /// What NameSourceProperties takes back.
-    std::vector<PropertyName> FormerNames;
+    std::vector<KOzaPropertyName> FormerNames;
 };
 
 KOzaConstraint::KOzaConstraint(KOzaSdkManager& manager, const char* name)
@@ -247,8 +242,8 @@ void KOzaConstraint::RememberStoredSources() {
 }
 
 /// The names of all properties that are called after sources, and of those that give way to them.
-std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
-    std::vector<PropertyName> names;
+std::vector<KOzaConstraint::KOzaPropertyName> KOzaConstraint::ChooseCurrentNames() {
+    std::vector<KOzaPropertyName> names;
     KSet named;
     KCharPtrSet taken;
     enum ETaken : std::uintptr_t { eAsItWas = 1, eChosen = 2 };
@@ -284,50 +279,25 @@ std::vector<KOzaConstraint::PropertyName> KOzaConstraint::ChooseCurrentNames() {
     return names;
 }
 
-void KOzaConstraint::RenameProperties(const std::vector<PropertyName>& names) {
-    struct Channel {
-        KFCurveNode* Node;
-        HdlKObjectTemplate<KProperty> Property;
-    };
-    std::vector<Channel> channels;
-    for (int i = 0; i < GetTakeNodeCount(); ++i) {
-        for (const PropertyName& entry : names) {
-            KProperty* property = entry.Property.Get();
-            if (KFCurveNode* node = property ? FindPropertyChannel(*property, *GetTakeNode(i)) : nullptr)
-                channels.push_back({node, property});
-        }
-    }
-
-    // Somebody may refuse the new name, so the channels follow what came of it.
-    for (const PropertyName& entry : names) {
-        if (KProperty* property = entry.Property.Get())
-            property->SetPropertyName(entry.Name, false);
-    }
-    for (const Channel& channel : channels) {
-        if (const KProperty* property = channel.Property.Get()) {
-            channel.Node->SetName(property->GetPropertyName());
-            channel.Node->SetTimeWarpName(property->GetPropertyName());
-        }
-    }
-}
-
 void KOzaConstraint::NameSourceProperties(bool asCurrent) {
     KPlugWatch watch(GetPropertyHandler());
-    if (mSources)
-        RenameProperties(std::exchange(mSources->FormerNames, {}));
+    if (mSources) {
+        std::vector<KOzaPropertyName> names = std::exchange(mSources->FormerNames, {});
+        ExchangePropertyNames(names);
+    }
     if (!asCurrent || !watch.IsAlive())
         return;
     RememberStoredSources();
     if (!mSources)
         return;
 
-    std::vector<PropertyName> names = ChooseCurrentNames();
-    std::erase_if(names, [](const PropertyName& entry) {
+    std::vector<KOzaPropertyName> names = ChooseCurrentNames();
+    std::erase_if(names, [](const KOzaPropertyName& entry) {
         return std::strcmp(entry.Name, entry.Property.Get()->GetPropertyName()) == 0;
     });
-    for (const PropertyName& entry : names)
-        mSources->FormerNames.push_back({entry.Property, entry.Property.Get()->GetPropertyName()});
-    RenameProperties(names);
+    ExchangePropertyNames(names);
+    if (watch.IsAlive())
+        mSources->FormerNames = std::move(names);
 }
 
 } // namespace ozaplugins_200602

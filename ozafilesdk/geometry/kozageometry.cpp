@@ -3,6 +3,7 @@
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "token/koza.h"
 
 #include <algorithm>
 
@@ -22,14 +23,15 @@ constexpr const char* kMessages[] = {
 // Life.
 
 KOzaGeometry::KOzaGeometry(KOzaSdkManager& manager)
-    : KOzaGeometryBase(manager), mError(kMessages, std::size(kMessages)) {}
+    : KOzaGeometryBase(manager), mError(kMessages, std::size(kMessages)) {
+    mTakenShapeNames.SetCaseSensitive(true);
+}
 
 KOzaGeometry::~KOzaGeometry() {
     while (GetLinkCount() > 0)
         GetSdkManager().DestroyKOzaLink(RemoveLink(GetLinkCount() - 1));
     for (KOzaShape* shape : ForgetShapes())
         GetSdkManager().DestroyKOzaShape(shape);
-    ClearTemporaryShapeNames();
 }
 
 KOzaGeometry& KOzaGeometry::operator=(const KOzaGeometry& source) {
@@ -51,7 +53,11 @@ void KOzaGeometry::ObjectDestroyed(KOzaManaged& object) {
     for (int i = mShapes.GetCount() - 1; i >= 0; --i) {
         if (mShapes[i] != &object)
             continue;
+        for (int take = 0; GetNode() && take < GetNode()->GetTakeNodeCount(); ++take)
+            RemoveShapeChannel(GetNode()->GetTakeNode(take), i);
         mShapes.RemoveAt(i);
+        mTakenShapeNames.Remove(KOza::GetASCIIText(mShapeNames[i]->Name));
+        mTakenChannelNames.Remove(KOza::GetASCIIText(mShapeNames[i]->Channel));
         delete mShapeNames.RemoveAt(i);
     }
 }

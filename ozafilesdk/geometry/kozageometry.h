@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kbaselib/kerror.h"
+#include "kbaselib/ksets.h"
 #include "kbaselib/kxmatrix.h"
 #include "ozafilesdk/geometry/kozageometrybase.h"
 #include "ozafilesdk/nodes/kozatakenode.h"
@@ -13,9 +14,9 @@ class KOzaShape;
 /// What meshes, NURBS and patches share: links to the nodes that deform them, shapes that they blend into,
 /// and a pivot.
 ///
-/// Each shape has a name, and on the node that carries the geometry an animated property and a channel of
-/// that name in every take. Its values are percentages. A shape that is called like something that the node
-/// itself animates ("Visibility", "Transform") has no channel.
+/// Each shape has a name, and on the node that carries the geometry an animated property and a channel in
+/// every take. Its values are percentages. Property and channel are called like the shape, or otherwise where
+/// the node has something of that name. The geometry remembers the channel's name, and files tell it.
 class KOzaGeometry : public KOzaGeometryBase {
 public:
     /// How a surface is shown. Files store the number; nothing here depends on it.
@@ -55,8 +56,11 @@ public:
     int GetShapeCount() const { return mShapes.GetCount(); }
     KOzaShape* GetShape(int index);
     const char* GetShapeName(int index);
-    /// The index, or -1. The name must be new.
-    int AddShape(KOzaShape* shape, const char* name);
+    /// What the shape's channel is called.
+    const char* GetShapeChannelName(int index);
+    /// The index, or -1. The name must be new. A copy asks for the channel name of its source, and gets it
+    /// where it is free.
+    int AddShape(KOzaShape* shape, const char* name, const char* channelName = nullptr);
     /// Forgets the shapes, which are the caller's then, and removes their channels.
     void ClearShape();
     void CopyShapes(const KOzaGeometry* source);
@@ -68,7 +72,9 @@ public:
     /// In the default take of the node.
     void SetDefaultShape(int index, double percent);
     double GetDefaultShape(int index);
-    void CreateShapeChannelProperties(const KString& name);
+    /// The property for a shape's channel of that name, which may be there already. Null when the node has
+    /// another one in its place.
+    KProperty* CreateShapeChannelProperties(const KString& channelName);
 
     // Older files name shapes and their channels in a way of their own. A writer clears the temporary names,
     // converts every take of the node, writes, reverts every take, and clears the names again.
@@ -82,8 +88,9 @@ public:
     void ConvertShapeNamesToV5Format(KOzaTakeNode* takeNode, int index);
     void RevertShapeNamesToV6Format(KOzaTakeNode* takeNode);
     void RevertShapeNamesToV6Format(KOzaTakeNode* takeNode, int index);
-    void ClearTemporaryShapeNames() { DeleteAndClear(mTemporaryNames); }
+    void ClearTemporaryShapeNames();
 
+    void UnsetNode() override;
     /// The shapes too.
     void SetEntity(KOzaEntity* entity) override;
     void AddChannels(KOzaTakeNode* takeNode) override;
@@ -105,19 +112,25 @@ protected:
     void ObjectDestroyed(KOzaManaged& object) override;
 
 private:
-    /// The names of a shape and of its channel during a conversion.
-    struct TemporaryNames {
+    struct ShapeNames {
         K_SDK_ALLOCATED
-        KString Original;
-        KString Converted;
-        /// Empty for a shape without channel.
+        ShapeNames(const char* name, const char* channel) : Name(name), Channel(channel) {}
+        ~ShapeNames() { ReleaseProperty(); }
+        void ReleaseProperty();
+
+        KString Name;
         KString Channel;
-        KString ConvertedChannel;
+        /// Null until the shape has got its channel name on this node.
+        ozaplugins_200602_KBaselib::HdlKObjectTemplate<KProperty> Property;
+
+        // During a conversion, and empty without one.
+        KString FormerName;
+        KString FormerChannel;
+        KString StoredChannel;
     };
 
-    KProperty* FindProperty(const char* shapeName) const;
-    bool HasEarlierShapeInOtherCase(const KString& name) const;
-    KFCurveNode* FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const;
+    bool IsChannelNameFree(const KString& name) const;
+    KProperty* GetShapeProperty(int index);
     bool MoveShapeChannel(KOzaTakeNode& takeNode, int index);
     void ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end);
     void RevertShapeNames(KOzaTakeNode* takeNode, int first, int end);
@@ -127,9 +140,10 @@ private:
     KArrayTemplate<KOzaLink*> mLinks;
     KArrayTemplate<KOzaShape*> mShapes;
     /// One for each shape.
-    KArrayTemplate<KString*> mShapeNames;
-    /// The same, as far as shapes have been converted.
-    KArrayTemplate<TemporaryNames*> mTemporaryNames;
+    KArrayTemplate<ShapeNames*> mShapeNames;
+    /// Their names, and those of their channels on the node, as text files have them.
+    ozaplugins_200602_KBaselib::KCharPtrSet mTakenShapeNames;
+    ozaplugins_200602_KBaselib::KCharPtrSet mTakenChannelNames;
     KOzaXMatrix mPivot;
     KError mError;
 };

@@ -108,7 +108,7 @@ void KOzaGeometryConverter::ConvertShapes(KOzaGeometry* source, KOzaGeometry* de
         KOzaShape* shape = mManager.CreateKOzaShape();
         shape->CopyLayers(&sourceShape);
         if (!EvaluatePoints(*shape, *evaluator, nullptr) ||
-            destination->AddShape(shape, source->GetShapeName(i)) < 0)
+            destination->AddShape(shape, source->GetShapeName(i), source->GetShapeChannelName(i)) < 0)
             mManager.DestroyKOzaShape(shape);
     }
 }

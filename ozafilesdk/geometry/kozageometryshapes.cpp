@@ -28,16 +28,12 @@ bool IsOfShapeType(const KProperty& property) {
     return property.GetPropertyInfo()->DataType == KDataTypeShape::DataType;
 }
 
-/// Some files have apostrophes for quotes.
-bool IsSameInFiles(const char* name, const char* other, bool caseSensitive) {
-    const auto getStored = [caseSensitive](char c) {
-        return caseSensitive ? KOza::GetASCIICharacter(c) : kToLower(KOza::GetASCIICharacter(c));
-    };
-    while (*name && getStored(*name) == getStored(*other)) {
-        ++name;
-        ++other;
-    }
-    return getStored(*name) == getStored(*other);
+/// What the property for a channel is called: like the channel, unless the node has a value of that name that
+/// never moves.
+KString GetPropertyNameOf(KOzaPropertyHandler& handler, const KString& channelName) {
+    const KString name = KOza::GetASCIIText(channelName);
+    const KProperty* own = handler.FindPropertyByName(name);
+    return own && !own->IsDynamic() && !own->IsAnimatable() ? GetPropertyNameWithCase(name) : name;
 }
 
 KString GetNumberedName(int index) {
@@ -80,32 +76,40 @@ const char* KOzaGeometry::GetShapeName(int index) {
         mError.SetLastErrorID(eOutOfRange);
         return nullptr;
     }
-    return mShapeNames[index]->ToChars();
+    return mShapeNames[index]->Name;
 }
 
-int KOzaGeometry::AddShape(KOzaShape* shape, const char* name) {
-    const auto isCalledThat = [name](const KString* other) { return IsSameInFiles(*other, name, true); };
-    const int error = !shape                                                              ? eIsNull
-                      : mShapes.Find(shape) >= 0                                          ? eShapeAlreadyAdded
-                      : !name || !*name                                                   ? eShapeNameInvalid
-                      : std::any_of(mShapeNames.begin(), mShapeNames.end(), isCalledThat) ? eShapeNameUsed
-                                                                                          : -1;
+const char* KOzaGeometry::GetShapeChannelName(int index) {
+    return GetShapeName(index) ? mShapeNames[index]->Channel.ToChars() : nullptr;
+}
+
+int KOzaGeometry::AddShape(KOzaShape* shape, const char* name, const char* channelName) {
+    const KString storedName = KOza::GetASCIIText(name);
+    const int error = !shape                             ? eIsNull
+                      : mShapes.Find(shape) >= 0         ? eShapeAlreadyAdded
+                      : storedName.IsEmpty()             ? eShapeNameInvalid
+                      : mTakenShapeNames.Get(storedName) ? eShapeNameUsed
+                                                         : -1;
     if (error >= 0) {
         mError.SetLastErrorID(error);
         return -1;
     }
 
-    auto* ownName = new KString(name);
-    const int index = ownName && shape->AddReferrer(this) ? mShapes.Add(shape) : -1;
-    if (index < 0 || mShapeNames.Add(ownName) < 0) {
+    auto* names = new ShapeNames(name, channelName && *channelName ? channelName : name);
+    const int index = names && shape->AddReferrer(this) ? mShapes.Add(shape) : -1;
+    if (index < 0 || mShapeNames.Add(names) < 0) {
         shape->RemoveReferrer(this);
         mShapes.SetCount(mShapeNames.GetCount());
-        delete ownName;
+        delete names;
         return -1;
     }
+    mTakenShapeNames.Add(storedName, 1);
+    shape->SetEntity(GetEntity());
+    // A former shape may have left its property.
+    if (KProperty* property = GetShapeProperty(index))
+        property->SetDouble(0.0);
     for (int i = 0; GetNode() && i < GetNode()->GetTakeNodeCount(); ++i)
         AddShapeChannel(GetNode()->GetTakeNode(i), index);
-    shape->SetEntity(GetEntity());
     return index;
 }
 
@@ -113,6 +117,8 @@ KArrayTemplate<KOzaShape*> KOzaGeometry::ForgetShapes() {
     KArrayTemplate<KOzaShape*> shapes(mShapes);
     mShapes.Clear();
     DeleteAndClear(mShapeNames);
+    mTakenShapeNames.Clear();
+    mTakenChannelNames.Clear();
     for (KOzaShape* shape : shapes)
         shape->RemoveReferrer(this);
     return shapes;
@@ -135,109 +141,109 @@ void KOzaGeometry::CopyShapes(const KOzaGeometry* source) {
 
     for (int i = 0; i < source->GetShapeCount(); ++i) {
         KOzaShape* copy = GetSdkManager().CreateKOzaShape();
-        if (AddShape(copy, *source->mShapeNames[i]) >= 0)
+        if (AddShape(copy, source->mShapeNames[i]->Name, source->mShapeNames[i]->Channel) >= 0)
             *copy = *source->mShapes[i];
     }
 }
 
 // Channels.
 
-/// The property of a shape, which has the name of the shape or, where that is taken, another one. Before
-/// there is one, whatever else of the node has the name.
-KProperty* KOzaGeometry::FindProperty(const char* shapeName) const {
-    if (!GetNode())
+/// The property stays on the node, without channels, and no file needs to know it.
+void KOzaGeometry::ShapeNames::ReleaseProperty() {
+    if (KProperty* property = Property.Get()) {
+        KPropertyInfo& info = *property->ChangePropertyInfo();
+        info.ModifyFlag(KPropertyInfo::kAnimatable, false);
+        info.PropertyFlags |= kPropertyFlagNotStored;
+    }
+    Property = {};
+}
+
+/// Whether nothing else on the node has a channel or property of the name, in text files neither. What a
+/// former shape has left is free.
+bool KOzaGeometry::IsChannelNameFree(const KString& name) const {
+    const KOzaTakeNode* takeNode = GetNode()->GetDefaultTakeNode();
+    const KString storedName = KOza::GetASCIIText(name);
+    if (!takeNode)
+        return true;
+    if (takeNode->FindChannel(storedName) || mTakenChannelNames.Get(storedName))
+        return false;
+    KOzaPropertyHandler& handler = *GetNode()->GetPropertyHandler();
+    const KProperty* property = handler.FindPropertyByName(GetPropertyNameOf(handler, name));
+    return !property || (IsOfShapeType(*property) && !GetNode()->FindPropertyChannel(*property, *takeNode));
+}
+
+KProperty* KOzaGeometry::CreateShapeChannelProperties(const KString& channelName) {
+    if (!GetNode() || channelName.IsEmpty())
         return nullptr;
     KOzaPropertyHandler& handler = *GetNode()->GetPropertyHandler();
-    const KString name = KOza::GetASCIIText(shapeName);
-    KProperty* named = handler.FindPropertyByName(name);
-    if (named && IsOfShapeType(*named))
-        return named;
-    KProperty* other = handler.FindPropertyByName(GetPropertyNameWithCase(name));
-    return other && IsOfShapeType(*other) ? other : named;
-}
-
-void KOzaGeometry::CreateShapeChannelProperties(const KString& name) {
-    const KProperty* existing = FindProperty(name);
-    if (!GetNode() || name.IsEmpty() ||
-        (existing && (IsOfShapeType(*existing) || existing->IsUserProperty())))
-        return;
-    const bool isChannelTaken = existing ? existing->IsAnimatable() : HasEarlierShapeInOtherCase(name);
-    KString propertyName = KOza::GetASCIIText(name);
-    if (existing || isChannelTaken)
-        propertyName = GetPropertyNameWithCase(propertyName);
-    KDataType* type = KDataTypeShape::DataType;
-    KProperty* property = GetNode()->GetPropertyHandler()->CreatePropertyFromType(
-        propertyName, DataTypeToPropertyType(type), type, true);
-    if (!property)
-        return;
-    // Wherever it can, the channel has the name of the shape.
-    if (!isChannelTaken && propertyName != name)
-        property->SetPropertyLabel(name);
-    property->ModifyPropertyFlag(kPropertyFlagAnimated, true);
-    property->SetDouble(0.0);
-}
-
-bool KOzaGeometry::HasEarlierShapeInOtherCase(const KString& name) const {
-    for (const KString* other : mShapeNames) {
-        if (*other == name)
-            break;
-        if (IsSameInFiles(*other, name, false))
-            return true;
-    }
-    return false;
-}
-
-/// A shape's own property leads to its channel. A name that the node had before may stand for something that
-/// the node animates itself, which is left alone; else the channel only goes by the name.
-KFCurveNode* KOzaGeometry::FindShapeChannel(const KOzaTakeNode& takeNode, const char* name) const {
-    const KProperty* property = FindProperty(name);
-    if (property && IsOfShapeType(*property))
-        return GetNode()->FindPropertyChannel(*property, takeNode);
-    if (property && property->IsAnimatable() && !property->IsUserProperty())
+    const KString name = GetPropertyNameOf(handler, channelName);
+    KProperty* property = handler.FindPropertyByName(name);
+    if (property && !IsOfShapeType(*property))
         return nullptr;
-    const KFCurveNode* root = takeNode.GetKFCurveNode();
-    return root->Get(root->Find(name));
+    KDataType* type = KDataTypeShape::DataType;
+    if (!property)
+        property = handler.CreatePropertyFromType(name, DataTypeToPropertyType(type), type, true);
+    if (!property)
+        return nullptr;
+    property->SetPropertyLabel(name == channelName ? nullptr : channelName.ToChars());
+    property->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
+    const KPlugWatch watch(property);
+    property->SetPropertyFlag(kPropertyFlagAnimated);
+    return watch.IsAlive() ? property : nullptr;
+}
+
+/// The name of a shape's channel is chosen here, once for each node that the geometry comes to.
+KProperty* KOzaGeometry::GetShapeProperty(int index) {
+    ShapeNames& names = *mShapeNames[index];
+    if (names.Property.Get() || !GetNode())
+        return names.Property.Get();
+    KString next = names.Name;
+    for (; !IsChannelNameFree(names.Channel); next = GetPropertyNameWithCase(next))
+        names.Channel = next;
+    mTakenChannelNames.Add(KOza::GetASCIIText(names.Channel), 1);
+
+    // Whoever hears of the property may take the shape away.
+    KProperty* property = CreateShapeChannelProperties(names.Channel);
+    if (mShapeNames[index] != &names)
+        return nullptr;
+    names.Property = property;
+    return property;
 }
 
 bool KOzaGeometry::AddShapeChannel(KOzaTakeNode* takeNode, int index) {
     if (!takeNode || !mShapeNames.ValidateIndex(index))
         return false;
-    const KString& name = *mShapeNames[index];
-    CreateShapeChannelProperties(name);
-
-    KFCurveNode* channel = FindShapeChannel(*takeNode, name);
-    KProperty* property = FindProperty(name);
-    if (channel) {
-        // It was there before the shape, so its curve may not be bound to the new property.
-        if (takeNode->IsDefaultTake() && GetNode())
-            GetNode()->BindDefaultTake();
-    } else if (property && property->IsAnimatable()) {
-        if (IsOfShapeType(*property))
-            GetNode()->CreateChannelsForProperty(property, takeNode);
-        channel = FindShapeChannel(*takeNode, name);
-    } else {
-        channel = takeNode->GetKFCurveNode()->FindOrCreate(name, true);
-    }
+    KOzaNode* node = GetNode();
+    const ShapeNames* names = mShapeNames[index];
+    KProperty* property = GetShapeProperty(index);
+    if (GetNode() != node || mShapeNames[index] != names)
+        return false;
+    if (property)
+        node->CreateChannelsForProperty(property, takeNode);
+    KFCurveNode* channel = takeNode->GetKFCurveNode()->FindOrCreate(names->Channel, true);
     if (channel && channel->FCurveGet())
         channel->FCurveGet()->SetColor(kShapeColors[index % std::size(kShapeColors)]);
     return channel != nullptr;
 }
 
 bool KOzaGeometry::RemoveShapeChannel(KOzaTakeNode* takeNode, int index) {
-    if (!takeNode || !mShapeNames.ValidateIndex(index))
-        return false;
-    const char* name = *mShapeNames[index];
-    const KProperty* property = FindProperty(name);
-    const bool isShared = property && property->IsAnimatable() && !IsOfShapeType(*property);
-    KFCurveNode* channel = isShared ? nullptr : FindShapeChannel(*takeNode, name);
-    if (!channel)
-        return false;
-    takeNode->GetKFCurveNode()->Delete(channel);
-    return true;
+    KFCurveNode* channel =
+        takeNode && mShapeNames.ValidateIndex(index) ? GetShapeCurveNode(takeNode, index) : nullptr;
+    if (channel)
+        takeNode->GetKFCurveNode()->Delete(channel);
+    return channel != nullptr;
+}
+
+void KOzaGeometry::UnsetNode() {
+    KOzaGeometryBase::UnsetNode();
+    mTakenChannelNames.Clear();
+    for (ShapeNames* names : mShapeNames)
+        names->ReleaseProperty();
 }
 
 void KOzaGeometry::AddChannels(KOzaTakeNode* takeNode) {
-    for (int i = 0; i < GetShapeCount(); ++i)
+    const KOzaNode* node = GetNode();
+    for (int i = 0; GetNode() == node && i < GetShapeCount(); ++i)
         AddShapeChannel(takeNode, i);
 }
 
@@ -251,7 +257,7 @@ KFCurveNode* KOzaGeometry::GetShapeCurveNode(const KOzaTakeNode* takeNode, int i
         mError.SetLastErrorID(takeNode ? eOutOfRange : eIsNull);
         return nullptr;
     }
-    return FindShapeChannel(*takeNode, *mShapeNames[index]);
+    return takeNode->FindChannel(mShapeNames[index]->Channel);
 }
 
 KFCurve* KOzaGeometry::GetShapeChannel(const KOzaTakeNode* takeNode, int index) {
@@ -311,11 +317,11 @@ bool KOzaGeometry::MoveShapeChannel(KOzaTakeNode& takeNode, int index) {
     if (GetAttributeType() == eMesh || !mShapeNames.ValidateIndex(index))
         return false;
     KFCurveNode* root = takeNode.GetKFCurveNode();
-    int old = root->Find(CreateShapeChannelName(*mShapeNames[index]));
+    int old = root->Find(CreateShapeChannelName(mShapeNames[index]->Name));
     if (old < 0)
         old = root->Find(CreateShapeChannelName(index));
     KFCurveNode* source = root->Get(old);
-    KFCurveNode* channel = FindShapeChannel(takeNode, *mShapeNames[index]);
+    KFCurveNode* channel = GetShapeCurveNode(&takeNode, index);
     if (!source || !channel || channel == source)
         return false;
     channel->CopyFrom(source, true);
@@ -333,31 +339,30 @@ void KOzaGeometry::ConvertShapeNamesToV5Format(KOzaTakeNode* takeNode, int index
         ConvertShapeNames(takeNode, index, index + 1);
 }
 
+/// Readers cut the ending off, with the blanks before it. What would lead them elsewhere is stored under its
+/// own name.
+static KString GetStoredChannelName(const KFCurveNode& root, const KString& channelName) {
+    const KString name = KOzaGeometry::CreateShapeChannelName(channelName);
+    return name == channelName + kChannelSuffix && root.Find(name) < 0 ? name : channelName;
+}
+
 void KOzaGeometry::ConvertShapeNames(KOzaTakeNode* takeNode, int first, int end) {
     KArrayTemplate<const char*> channels;
     KArrayTemplate<const char*> newChannels;
+    const bool isMesh = GetAttributeType() == eMesh;
     for (int i = first; takeNode && i < end; ++i) {
         // The first take tells the names, and the others use them.
-        KString& name = *mShapeNames[i];
-        int entry = i;
-        if (!mTemporaryNames.ValidateIndex(i)) {
-            const bool isMesh = GetAttributeType() == eMesh;
-            // A shape called "Transform", say, has no channel; the one of that name is the node's.
-            KString channel;
-            KString newChannel;
-            if (const KFCurveNode* found = FindShapeChannel(*takeNode, name)) {
-                channel = found->GetName();
-                newChannel = isMesh ? CreateShapeChannelName(channel) : CreateShapeChannelName(i);
-            }
-            entry = mTemporaryNames.Add(
-                new TemporaryNames{name, isMesh ? name : GetNumberedName(i), channel, newChannel});
+        ShapeNames& names = *mShapeNames[i];
+        if (names.StoredChannel.IsEmpty()) {
+            names.FormerName = names.Name;
+            names.FormerChannel = names.Channel;
+            names.StoredChannel = isMesh ? GetStoredChannelName(*takeNode->GetKFCurveNode(), names.Channel)
+                                         : CreateShapeChannelName(i);
         }
-        const TemporaryNames& names = *mTemporaryNames[entry];
-        name = names.Converted;
-        if (names.Channel.IsEmpty())
-            continue;
-        channels.Add(names.Channel);
-        newChannels.Add(names.ConvertedChannel);
+        if (!isMesh)
+            names.Name = names.Channel = GetNumberedName(i);
+        channels.Add(names.FormerChannel);
+        newChannels.Add(names.StoredChannel);
     }
     if (takeNode)
         RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);
@@ -376,16 +381,22 @@ void KOzaGeometry::RevertShapeNamesToV6Format(KOzaTakeNode* takeNode, int index)
 void KOzaGeometry::RevertShapeNames(KOzaTakeNode* takeNode, int first, int end) {
     KArrayTemplate<const char*> channels;
     KArrayTemplate<const char*> newChannels;
-    for (int i = first; takeNode && i < end && mTemporaryNames.ValidateIndex(i); ++i) {
-        const TemporaryNames& names = *mTemporaryNames[i];
-        *mShapeNames[i] = names.Original;
-        if (names.Channel.IsEmpty())
+    for (int i = first; takeNode && i < end; ++i) {
+        ShapeNames& names = *mShapeNames[i];
+        if (names.StoredChannel.IsEmpty())
             continue;
-        channels.Add(names.ConvertedChannel);
-        newChannels.Add(names.Channel);
+        names.Name = names.FormerName;
+        names.Channel = names.FormerChannel;
+        channels.Add(names.StoredChannel);
+        newChannels.Add(names.FormerChannel);
     }
     if (takeNode)
         RenameChannels(*takeNode->GetKFCurveNode(), channels, newChannels);
+}
+
+void KOzaGeometry::ClearTemporaryShapeNames() {
+    for (ShapeNames* names : mShapeNames)
+        names->FormerName = names->FormerChannel = names->StoredChannel = KString();
 }
 
 // The manager's shapes.

@@ -181,8 +181,11 @@ private:
 void KOzaRenamingStrategy::SetClashSoverType(EClashType type) {
     if (type == mClashType)
         return;
-    mNames.Clear();
-    mReservedNames.Clear();
+    // Empty sets that begin case-sensitive find names that differ only in case as fast as others.
+    for (KCharPtrSet* names : {&mNames, &mReservedNames}) {
+        names->Clear();
+        names->SetCaseSensitive(true);
+    }
     mClashType = type;
 }
 

@@ -21,12 +21,12 @@ constexpr const char* kComponentNames[kMaxCurveCount] = {"X", "Y", "Z", "toto"};
 constexpr const char* kTransformChannels[][2] = {
     {"Lcl Translation", "T"}, {"Lcl Rotation", "R"}, {"Lcl Scaling", "S"}};
 
-/// What channels are called. A shape's property that cannot have its name has it as label.
+/// What channels are called. That of a shape whose property cannot have the same name is the property's
+/// label.
 KString GetChannelName(const KProperty& property) {
-    const char* label = property.GetPropertyInfo()->DataType == KDataTypeShape::DataType
-                            ? property.GetPropertyLabel()
-                            : nullptr;
-    return label ? KString(label) : GetEffectivePropertyName(property.GetPropertyName());
+    if (property.GetPropertyInfo()->DataType != KDataTypeShape::DataType)
+        return GetEffectivePropertyName(property.GetPropertyName());
+    return property.GetPropertyLabel() ? property.GetPropertyLabel() : property.GetPropertyName();
 }
 
 /// The property's value with that of its channel's curves. False when the two agree: a property may have more
@@ -405,8 +405,9 @@ void KOzaTakeNodeContainer::ExchangePropertyNames(std::span<KOzaPropertyName> na
         for (KFCurveNode* channel : channels[i]) {
             if (!names[i].Property.Get())
                 break;
-            channel->SetName(property->GetPropertyName());
-            channel->SetTimeWarpName(property->GetPropertyName());
+            const KString name = GetChannelName(*property);
+            channel->SetName(name);
+            channel->SetTimeWarpName(name);
         }
     }
 }

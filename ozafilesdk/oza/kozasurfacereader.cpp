@@ -220,8 +220,9 @@ void ReadKOzaGeometryShapes(KOzaReadContext& context, KOzaGeometry& geometry) {
     while (const KOza::ReadField field{file, "Shape"}) {
         KOzaShape* shape = context.Manager.CreateKOzaShape();
         const KString name = file.FieldReadC();
+        const KString channelName = file.FieldReadGetRemain() > 0 ? file.FieldReadC() : "";
         ReadKOzaShape(file, *shape, geometry);
-        if (geometry.AddShape(shape, name) < 0)
+        if (geometry.AddShape(shape, name, channelName) < 0)
             context.Manager.DestroyKOzaShape(shape);
         // Each shape has all points of the geometry, however few the file tells. The driver reports it.
         if (OzaSdkIsMemoryLow())

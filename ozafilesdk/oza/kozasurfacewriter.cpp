@@ -83,7 +83,8 @@ void WriteOffset(KOza& file, const KOzaXMatrix& pivot, const KOzaVector4& to, co
     file.FieldWriteDn(values, 3);
 }
 
-void WriteKOzaShape(KOza& file, const KOzaShape& shape, const char* name, const KOzaGeometry& geometry) {
+void WriteKOzaShape(KOza& file, KOzaGeometry& geometry, int index) {
+    const KOzaShape& shape = *geometry.GetShape(index);
     // Files hold what differs from the geometry, and when nothing does, an entry for the first point.
     const KOzaVector4* from = geometry.GetControlPoints();
     const KOzaVector4* to = shape.GetControlPoints();
@@ -99,7 +100,10 @@ void WriteKOzaShape(KOza& file, const KOzaShape& shape, const char* name, const 
     KOzaXMatrix pivot;
     geometry.GetPivot(pivot);
     const KOza::WriteField field(file, "Shape");
+    const KString name = geometry.GetShapeName(index);
     file.FieldWriteC(name);
+    if (const char* channelName = geometry.GetShapeChannelName(index); name != channelName)
+        file.FieldWriteC(channelName);
     const KOza::WriteBlock block(file);
     file.FieldWriteIn("Indexes", indices.GetArray(), indices.GetCount());
     const KOzaVector4 nothing;
@@ -179,7 +183,7 @@ void WriteKOzaPatch(KOzaWriteContext& context, KOzaPatch& patch) {
 
 void WriteKOzaGeometryShapes(KOzaWriteContext& context, KOzaGeometry& geometry) {
     for (int i = 0; i < geometry.GetShapeCount(); ++i)
-        WriteKOzaShape(context.File, *geometry.GetShape(i), geometry.GetShapeName(i), geometry);
+        WriteKOzaShape(context.File, geometry, i);
 }
 
 void ConvertShapeNamesToV5Format(KOzaNode& root) {

@@ -175,8 +175,9 @@ bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
 bool KOzaWriterOza::PostprocessScene(KOzaScene&) { return true; }
 
 bool KOzaWriterOza::WriteSections(KOzaWriteContext& context) {
-    const ShapeNames shapeNames(*context.Scene.GetRootNode());
+    // In this order, no shape gets a name that a property has.
     const PropertyNames propertyNames(*context.Scene.GetRootNode());
+    const ShapeNames shapeNames(*context.Scene.GetRootNode());
     FindAnimatedChannels(context);
 
     if (context.Options.GetOption(Options::kTextures))

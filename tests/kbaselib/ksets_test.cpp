@@ -110,6 +110,7 @@ TEST(KCharPtrSetTest, AnswersExactAndCaseInsensitiveQuestionsInTurn) {
     const char* const keys[] = {"joint", "Joint", "JOINT", "joInt", "cube", "Cube"};
     std::mt19937 random(5);
     KCharPtrSet set;
+    set.SetCaseSensitive(true);
     std::vector<std::pair<std::string, std::uintptr_t>> plain;
     for (std::uintptr_t step = 1; step <= 20000; ++step) {
         const std::string key = keys[random() % std::size(keys)];
@@ -118,7 +119,7 @@ TEST(KCharPtrSetTest, AnswersExactAndCaseInsensitiveQuestionsInTurn) {
             plain.emplace_back(key, step);
             continue;
         }
-        const bool exact = random() % 2;
+        const bool exact = step < 100 || random() % 2;
         set.SetCaseSensitive(exact);
         const auto found = std::find_if(plain.begin(), plain.end(), [&](const auto& pair) {
             return exact ? pair.first == key : std::tolower(pair.first[0]) == std::tolower(key[0]);

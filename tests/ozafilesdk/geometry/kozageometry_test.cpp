@@ -2,6 +2,7 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/nodes/kozauserproperty.h"
 
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 
@@ -186,6 +187,8 @@ TEST_F(GeometryTest, ShapeValueIsBoundToItsProperty) {
     EXPECT_EQ(copy->GetPropertyHandler()->FindPropertyByName("Smile")->AsDouble(), 75);
     EXPECT_EQ(mMesh.GetDefaultShape(0), 50);
 
+    mManager->DestroyKOzaShape(mMesh.GetShape(1));
+    EXPECT_EQ(mNode->GetTakeNode(1)->GetKFCurveNode()->Find("Frown"), -1);
     mMesh.ClearShape();
     EXPECT_EQ(mNode->GetTakeNode(1)->GetKFCurveNode()->Find("Smile"), -1);
     EXPECT_EQ(mMesh.GetNode(), mNode);
@@ -199,13 +202,29 @@ TEST_F(GeometryTest, ShapesLeaveTheNodesOwnCurvesAlone) {
         return std::vector{take.GetTranslationX(), take.GetScaleX(), take.GetVisibility()};
     };
     const auto curves = getOwnCurves();
-    for (const char* name :
-         {"S", "x", "Lcl Scaling", "Visibility", "Show", "show", "a\"b", "A", "A 1", "A (1)", "Transform"}) {
+    KOzaUserProperty* user = mManager->CreateKOzaUserProperty("smile", "Real", "");
+    user->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+    mNode->AddProperty(user);
+    user->SetDefaultValue(5.0);
+    // Former shapes leave their properties.
+    for (const char* name : {"C", "c\""})
         AddShape(name);
+    mMesh.SetDefaultShape(0, 1);
+    mMesh.ClearShape();
+
+    for (const char* name : {"S", "x", "Lcl Scaling", "Visibility", "Show", "show", "a\"b", "A", "A 1",
+                             "A (1)", "Transform", "Smile", "c", "C", "c'"}) {
+        AddShape(name);
+        EXPECT_EQ(mMesh.GetDefaultShape(mMesh.GetShapeCount() - 1), 0) << name;
         mMesh.SetDefaultShape(mMesh.GetShapeCount() - 1, 10 * mMesh.GetShapeCount());
     }
-    for (int i = 0; i < 10; ++i)
+    KOzaNode* copy = CreateNode("Copy");
+    *copy = *mNode;
+    for (int i = 0; i < mMesh.GetShapeCount(); ++i) {
         EXPECT_EQ(mMesh.GetDefaultShape(i), 10 * (i + 1)) << mMesh.GetShapeName(i);
+        EXPECT_EQ(copy->GetMesh()->GetDefaultShape(i), 10 * (i + 1)) << mMesh.GetShapeName(i);
+    }
+    EXPECT_EQ(take.GetPropertyAnimation(user, 0)->GetValue(), 5);
     EXPECT_EQ(getOwnCurves(), curves);
     mMesh.ClearShape();
     EXPECT_EQ(getOwnCurves(), curves);

@@ -122,6 +122,18 @@ TEST_F(GeometryFiles, KeepATextureThatWasOnlyAdded) {
     }
 }
 
+TEST_F(GeometryFiles, MayGiveShapesTheChannelOfANode) {
+    KOzaMesh* mesh = AddMesh();
+    mesh->SetDefaultShape(mesh->AddShape(mManager->CreateKOzaShape(), "Smile"), 40);
+    mesh->GetNode()->SetDefaultT({1, 2, 3, 1});
+    ASSERT_TRUE(Save(*mScene, Exporter::eOZAASCII));
+    Replace("Shape: \"Smile\"", "Shape: \"Smile\", \"Transform\"");
+    KOzaScene& loaded = *mManager->CreateKOzaScene();
+    ASSERT_TRUE(Load(loaded));
+    EXPECT_EQ(GetMesh(loaded).GetDefaultShape(0), 40);
+    EXPECT_EQ(GetMesh(loaded).GetNode()->GetDefaultTakeNode()->GetTranslationX()->GetValue(), 1);
+}
+
 TEST_F(GeometryFiles, KeepValuesForWhichTheyHaveNoIndices) {
     KOzaMesh* mesh = AddMesh();
     // Before version 6, only meshes with textures have UVs.

@@ -7,6 +7,7 @@
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
+#include "ozafilesdk/nodes/kozauserproperty.h"
 #include "ozafilesdk/scene/kozacharacterpose.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
@@ -56,12 +57,18 @@ TEST_P(SceneFiles, KeepSimilarNamesApart) {
             placed->SetDefaultT({++number / 2.0, 0, 0, 1});
         constraint->AddConstraintSource(node, number);
     }
-    for (const char* name : {"It\"s", "Show", "Smile", "smile"})
+    KOzaUserProperty* user = mManager->CreateKOzaUserProperty("frown", "Real", "");
+    user->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+    face->AddProperty(user);
+    // The property of a former shape stays.
+    mesh->AddShape(mManager->CreateKOzaShape(), "A");
+    mesh->ClearShape();
+    for (const char* name : {"It\"s", "Show", "Smile", "smile", "a", "A", "a (Shape)", "a ", "Frown"})
         mesh->SetDefaultShape(mesh->AddShape(mManager->CreateKOzaShape(), name), ++number);
     for (const char* name : {"It\"s", "It's"}) {
         scene->CreateTake(name);
         face->SetCurrentTakeNode(name);
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < mesh->GetShapeCount(); ++i)
             mesh->GetShapeChannel(face->GetCurrentTakeNode(), i)->KeyInsertValue(KTime(0), ++number);
     }
 
@@ -87,6 +94,7 @@ TEST_P(SceneFiles, KeepSimilarNamesApart) {
     };
     const auto expected = describe(*scene);
     EXPECT_EQ(describe(Reload(*scene, GetParam().Format)), expected);
+    EXPECT_EQ(describe(*scene), expected) << "saving changed the scene";
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, SceneFiles,
