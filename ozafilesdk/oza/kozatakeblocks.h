@@ -14,6 +14,8 @@ inline bool IsShininessInPercent(const KOza& file) {
     return file.ProjectGetSectionVersion(file.ProjectGetCurrentSection()) > 2999;
 }
 
+/// What the scene says of a take. It keeps the spans that it did not know yet.
+KOzaTakeInfo DescribeTake(KOzaScene& scene, const KString& name);
 void WriteAnimation(KOzaWriteContext& context);
 /// Fills AnimatedTextures and AnimatedMaterials.
 void FindAnimatedChannels(KOzaWriteContext& context);

@@ -93,20 +93,6 @@ public:
                 WriteTakeNode(*constraint, "Constraint");
     }
 
-    /// The time from the first key of any node to the last, or the first second when there is none.
-    KTimeSpan GetSpan() const {
-        KTime start = kPlusInfinity;
-        KTime stop = kMinusInfinity;
-        const auto widen = [&](const KOzaNode* node) {
-            if (const KOzaTakeNode* take = node ? node->FindTakeNode(mTakeName) : nullptr)
-                take->GetAnimationInterval(start, stop);
-        };
-        widen(mContext.Scene.GetCameraSwitcher());
-        for (KOzaNodeWalk walk(mContext.Scene.GetRootNode()); KOzaNode* node = walk.NextNode();)
-            widen(node);
-        return start > stop ? KTimeSpan(KTime(0), KTime(KTime::kTicksPerSecond)) : KTimeSpan(start, stop);
-    }
-
 private:
     void WriteTitle(const char* title) {
         if (!mContext.IsBeforeVersion6())
@@ -143,6 +129,20 @@ KString GetTakeFileName(const KString& takeName) {
 
 bool IsEmpty(const KTimeSpan& span) { return span.GetStart() == KTime(0) && span.GetStop() == KTime(0); }
 
+/// The time from the first key of any node to the last, or the first second when there is none.
+KTimeSpan GetSpan(const KOzaScene& scene, const KString& takeName) {
+    KTime start = kPlusInfinity;
+    KTime stop = kMinusInfinity;
+    const auto widen = [&](const KOzaNode* node) {
+        if (const KOzaTakeNode* take = node ? node->FindTakeNode(takeName) : nullptr)
+            take->GetAnimationInterval(start, stop);
+    };
+    widen(scene.GetCameraSwitcher());
+    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();)
+        widen(node);
+    return start > stop ? KTimeSpan(KTime(0), KTime(KTime::kTicksPerSecond)) : KTimeSpan(start, stop);
+}
+
 /// What the file calls the takes. Where quotes become apostrophes, two may have one name: the later gets a
 /// number.
 KSdkVector<KString> GetStoredNames(const KOza& file, const KArrayTemplate<KString*>& takeNames) {
@@ -159,9 +159,7 @@ KSdkVector<KString> GetStoredNames(const KOza& file, const KArrayTemplate<KStrin
 
 void WriteTake(KOzaWriteContext& context, const KString& name, const KString& storedName) {
     KOzaScene& scene = context.Scene;
-    const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(name);
-    KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
-    info.mName = name;
+    const KOzaTakeInfo info = DescribeTake(scene, name);
     if (!info.mSelect)
         return;
 
@@ -177,14 +175,6 @@ void WriteTake(KOzaWriteContext& context, const KString& name, const KString& st
     const KOza::WriteBlock block(file);
     file.FieldWriteC("FileName", GetTakeFileName(storedName));
 
-    // The scene keeps the spans that were found.
-    if (IsEmpty(info.mLocalTimeSpan) || IsEmpty(info.mReferenceTimeSpan)) {
-        const KTimeSpan span = writer.GetSpan();
-        for (KTimeSpan* missing : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
-            if (IsEmpty(*missing))
-                *missing = span;
-        scene.SetTakeInfo(info);
-    }
     file.FieldWriteTS("LocalTime", info.mLocalTimeSpan);
     file.FieldWriteTS("ReferenceTime", info.mReferenceTimeSpan);
     if (!info.mDescription.IsEmpty())
@@ -203,6 +193,21 @@ bool IsVectorAnimated(const KOzaTakeNodeContainer& object, const char* name) {
 }
 
 } // namespace
+
+KOzaTakeInfo DescribeTake(KOzaScene& scene, const KString& name) {
+    const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(name);
+    KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
+    info.mName = name;
+    if (!info.mSelect || !(IsEmpty(info.mLocalTimeSpan) || IsEmpty(info.mReferenceTimeSpan)))
+        return info;
+
+    const KTimeSpan span = GetSpan(scene, name);
+    for (KTimeSpan* missing : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
+        if (IsEmpty(*missing))
+            *missing = span;
+    scene.SetTakeInfo(info);
+    return info;
+}
 
 void WriteAnimation(KOzaWriteContext& context) {
     KOza& file = context.File;

@@ -18,7 +18,6 @@
 #include "ozafilesdk/oza/kozasummary.h"
 #include "ozafilesdk/oza/kozatakeblocks.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
-#include "ozafilesdk/scene/kozatakeinfo.h"
 
 #include <cmath>
 #include <vector>
@@ -26,8 +25,6 @@
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
-using ozaplugins_200602_KFCurve::kMinusInfinity;
-using ozaplugins_200602_KFCurve::kPlusInfinity;
 
 namespace {
 
@@ -117,33 +114,13 @@ void WriteSceneGenericPersistenceSection(KOzaWriteContext& context) {
     WriteSceneInfo(context.File, scene.GetSceneInfo());
 }
 
-/// Notes where takes are played that don't say so: what pivots become may have keys before and after theirs.
+/// Notes where each take is played, before pivots become keys outside that span.
 void KeepTakeSpans(KOzaScene& scene) {
     KArrayTemplate<KString*> names;
     scene.FillTakeNameArray(names);
-    for (const KString* name : names) {
-        const KOzaTakeInfo* known = scene.GetTakeInfo(*name);
-        KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
-        const bool isKnown = info.mLocalTimeSpan != KTimeSpan() && info.mReferenceTimeSpan != KTimeSpan();
-        if (*name == "Default" || isKnown)
-            continue;
-        KTime start = kPlusInfinity, stop = kMinusInfinity;
-        const auto widen = [&](const KOzaNode* node) {
-            for (int i = 0; node && i < node->GetTakeNodeCount(); ++i)
-                if (*name == node->GetTakeNodeName(i))
-                    node->GetTakeNode(i)->GetAnimationInterval(start, stop);
-        };
-        widen(scene.GetCameraSwitcher());
-        for (KOzaNodeWalk walk(scene.GetRootNode()); const KOzaNode* node = walk.NextNode();)
-            widen(node);
-        if (stop < start)
-            continue;
-        info.mName = *name;
-        for (KTimeSpan* span : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
-            if (*span == KTimeSpan())
-                *span = {start, stop};
-        scene.SetTakeInfo(info);
-    }
+    for (const KString* name : names)
+        if (*name != "Default")
+            DescribeTake(scene, *name);
     DeleteAndClear(names);
 }
 
