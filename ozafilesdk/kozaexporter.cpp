@@ -87,18 +87,24 @@ KOzaExporter* KOzaSdkManager::AllocateKOzaExporter() { return new KOzaExporter(*
 
 KOzaExporter* KOzaSdkManager::CreateKOzaExporter() { return Keep(eExporters, AllocateKOzaExporter()); }
 
-bool KOzaSdkManager::DestroyKOzaExporter(KOzaExporter* exporter) { return Destroy(eExporters, exporter); }
+bool KOzaSdkManager::DestroyKOzaExporter(KOzaExporter* exporter) {
+    return !(exporter && exporter->IsBusy()) && Destroy(eExporters, exporter);
+}
 
 KOzaExporter::KOzaExporter(KOzaSdkManager& manager) : KOzaIO(manager) { ResetConfiguration(); }
 
 KOzaExporter::~KOzaExporter() { ReleaseExportOptions(mDefaultOptions); }
 
 bool KOzaExporter::Initialize(const char* fileName) {
+    if (IsBusy())
+        return false;
     Reset();
     return KOzaIO::Initialize(fileName);
 }
 
 void KOzaExporter::Reset() {
+    if (IsBusy())
+        return;
     FileClose();
     ResetConfiguration();
     mMessage.Empty();
@@ -123,6 +129,8 @@ bool KOzaExporter::GetState(EExportState state) const {
 // The format.
 
 void KOzaExporter::SetFileFormat(EFileFormat format) {
+    if (IsBusy())
+        return;
     mFormat = format;
     if (!mWriter)
         FileCreate();
@@ -157,6 +165,8 @@ bool KOzaExporter::PassVersionOn() {
 // The file.
 
 bool KOzaExporter::FileCreate() {
+    if (IsBusy())
+        return false;
     if (mFileName.IsEmpty()) {
         mError.SetLastErrorID(eUninitializedFileName);
         return false;
@@ -188,7 +198,10 @@ bool KOzaExporter::FileCreate() {
     return false;
 }
 
-void KOzaExporter::FileClose() { mWriter.reset(); }
+void KOzaExporter::FileClose() {
+    if (!IsBusy())
+        mWriter.reset();
+}
 
 // The options.
 
@@ -228,6 +241,8 @@ bool KOzaExporter::HasRoot(const KOzaScene& scene) {
 }
 
 bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
+    if (IsBusy() || IsBusy(scene))
+        return false;
     if (!HasRoot(scene) || !BeginLongWork()) {
         FileClose();
         return false;
@@ -249,17 +264,16 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
 
-    // Whoever hears of the progress may close the exporter's file.
-    const std::unique_ptr<KOzaWriter> writer = std::move(mWriter);
-    writer->mPivotFrameRate = mPivotFrameRate;
+    mWriter->mPivotFrameRate = mPivotFrameRate;
     // The last bytes reach the disk with the close.
-    const CurrentOptions current(*this, options);
     const bool written = kWithoutMemory(false, [&] {
-        return writer->Write(scene, options) && (!writer->IsFileOpen() || writer->FileClose());
+        const Work work(*this, scene, options);
+        return mWriter->Write(scene, options) && (!mWriter->IsFileOpen() || mWriter->FileClose());
     });
     if (!written)
-        SetLastError(eOutOfDiskSpace, writer->GetError());
-    writer->GetMessage(mMessage);
+        SetLastError(eOutOfDiskSpace, mWriter->GetError());
+    mWriter->GetMessage(mMessage);
+    FileClose();
     return written;
 }
 
@@ -279,10 +293,10 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject*
         mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
         return false;
     }
-    if (!HasRoot(scene))
+    if (IsBusy(scene) || !HasRoot(scene))
         return false;
     KOzaWriterOza writer(mManager, *this);
-    const CurrentOptions current(*this, options);
+    const Work work(*this, scene, options);
     const bool written = writer.Write(scene, options, object);
     if (!written)
         SetLastError(eOutOfDiskSpace, writer.GetError());

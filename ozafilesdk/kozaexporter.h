@@ -119,8 +119,8 @@ public:
     ///
     /// An OZA file that was there before stays as it was when the export fails.
     ///
-    /// Whoever hears of the progress may change the scene, but not end it. The export fails when he takes
-    /// objects out.
+    /// Whoever hears of the progress is to leave the scene as it is. When he takes objects out, or moves
+    /// them, the export fails.
     bool Export(KOzaScene& scene, KStreamOptions* options = nullptr);
 
     // The same for a scene within another one's file, in the form of version 5.

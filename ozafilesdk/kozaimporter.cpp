@@ -84,13 +84,17 @@ KOzaImporter* KOzaSdkManager::AllocateKOzaImporter() { return new KOzaImporter(*
 
 KOzaImporter* KOzaSdkManager::CreateKOzaImporter() { return Keep(eImporters, AllocateKOzaImporter()); }
 
-bool KOzaSdkManager::DestroyKOzaImporter(KOzaImporter* importer) { return Destroy(eImporters, importer); }
+bool KOzaSdkManager::DestroyKOzaImporter(KOzaImporter* importer) {
+    return !(importer && importer->IsBusy()) && Destroy(eImporters, importer);
+}
 
 KOzaImporter::KOzaImporter(KOzaSdkManager& manager) : KOzaIO(manager) { ResetConfiguration(); }
 
 KOzaImporter::~KOzaImporter() { Reset(); }
 
 bool KOzaImporter::Initialize(const char* fileName) {
+    if (IsBusy())
+        return false;
     Reset();
     KOzaIO::Initialize(fileName);
     const bool isNative = IsNativeExtension();
@@ -100,6 +104,8 @@ bool KOzaImporter::Initialize(const char* fileName) {
 }
 
 void KOzaImporter::Reset() {
+    if (IsBusy())
+        return;
     FileClose();
     ForgetSummary();
     ResetConfiguration();
@@ -142,6 +148,8 @@ const char* KOzaImporter::GetFileFormatExtension(EFileFormat format) {
 // The file.
 
 bool KOzaImporter::FileOpen() {
+    if (IsBusy())
+        return false;
     if (mFileName.IsEmpty()) {
         mError.SetLastErrorID(eUninitializedFileName);
         return false;
@@ -223,6 +231,8 @@ void KOzaImporter::TakeOpenError(const KOzaReader& reader) {
 }
 
 void KOzaImporter::FileClose() {
+    if (IsBusy())
+        return;
     mNativeReader = nullptr;
     mReader.reset();
     mOptionsLoaded = false;
@@ -310,7 +320,7 @@ void KOzaImporter::ForgetSummary() {
 // The options.
 
 KStreamOptions* KOzaImporter::GetImportOptions(EStreamOptionsGeneration generation) {
-    if ((!mReader && !FileOpen()) || !BeginLongWork())
+    if (IsBusy() || (!mReader && !FileOpen()) || !BeginLongWork())
         return nullptr;
     KStreamOptions* options = mReader->GetReadOptions(generation == eParseFile);
     if (!options && generation == eParseFile)
@@ -359,7 +369,7 @@ bool KOzaImporter::UpdateImportOptions(KStreamOptions* options) {
 // Import.
 
 bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
-    if ((!mReader && !FileOpen()) || !BeginLongWork())
+    if (IsBusy() || IsBusy(scene) || (!mReader && !FileOpen()) || !BeginLongWork())
         return false;
 
     KStreamOptionsOza localOptions;
@@ -373,22 +383,15 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
             return false;
     }
 
-    // Whoever hears of the progress may close the file or begin with another one.
-    std::unique_ptr<KOzaReader> heldReader = std::move(mReader);
-    KOzaNativeReader* nativeReader = std::exchange(mNativeReader, nullptr);
-    KOzaReader& reader = *heldReader;
-    const KString fileName = mFileName;
-    bool read = false;
-    {
-        const CurrentOptions current(*this, options);
-        read = kWithoutMemory(false, [&] { return reader.Read(scene, options); });
-    }
-    if (!mReader && mFileName == fileName) {
-        mReader = std::move(heldReader);
-        mNativeReader = nativeReader;
-    }
+    const bool read = ReadScene(scene, *options);
     ReleaseImportOptions(fileOptions);
-    reader.GetMessage(mMessage);
+    return read;
+}
+
+bool KOzaImporter::ReadScene(KOzaScene& scene, KStreamOptions& options) {
+    const Work work(*this, scene, &options);
+    bool read = kWithoutMemory(false, [&] { return mReader->Read(scene, &options); });
+    mReader->GetMessage(mMessage);
 
     // Whoever was short of memory may have left something out.
     if (OzaSdkIsMemoryLow()) {
@@ -396,11 +399,11 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
         read = false;
     }
     if (!read) {
-        if (reader.GetLastErrorID() == KOzaReader::eWrongPassword)
+        if (mReader->GetLastErrorID() == KOzaReader::eWrongPassword)
             mError.SetLastError(ePasswordError,
                                 "File is password protected and the provided password is wrong.");
         else
-            SetLastError(eUnidentifiedError, reader.GetError());
+            SetLastError(eUnidentifiedError, mReader->GetError());
         return false;
     }
     if (mSceneInfo) {
@@ -428,8 +431,10 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options, IOzaObject*
         mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
         return false;
     }
+    if (IsBusy(scene))
+        return false;
     KOzaReaderOza reader(mManager, *this);
-    const CurrentOptions current(*this, options);
+    const Work work(*this, scene, options);
     const bool read = reader.Read(scene, options, object);
     if (!read)
         SetLastError(eUnidentifiedError, reader.GetError());

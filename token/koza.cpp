@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace ozaplugins_200602 {
@@ -34,6 +35,12 @@ const char* const sErrorTable[] = {
 
 constexpr int kVersion6 = 6000;
 constexpr int kVersion5 = 5800;
+
+/// 0 when the name leads to no file.
+std::uint64_t GetFileNumber(const char* path) {
+    struct stat file;
+    return stat(path, &file) == 0 ? file.st_ino : 0;
+}
 
 } // namespace
 
@@ -167,6 +174,7 @@ void KOza::OpenForWriting(const char* mode) {
     const bool isNew = access(mOpenedPath, F_OK) != 0;
     if (mTopLayer && (isNew || mReplacement.Begin(mOpenedPath)))
         mTopLayer->Open(isNew ? mOpenedPath : mReplacement.GetPath(), mode);
+    mNewFile = isNew ? GetFileNumber(mOpenedPath) : 0;
 }
 
 /// Puts the new file in place of the old one, or removes it when it is not complete.
@@ -214,6 +222,10 @@ bool KOza::CloseFile() {
     bool complete = true;
     if (IsOpened()) {
         complete = ProjectCloseSection();
+        // While it is open, no other file has its number.
+        if (mNewFile != 0 && mNewFile != GetFileNumber(mOpenedPath) && !IsErrorPending())
+            SetError(kOzaErrorNotCreated, "File %s was replaced or removed while it was written",
+                     mOpenedPath);
         mTopLayer->Close();
     }
     if (mAccess != eCreated)
@@ -247,6 +259,7 @@ void KOza::ProjectClear() {
     mMainList = nullptr;
     mSections.Clear();
     mCreatedEnd = 0;
+    mNewFile = 0;
     mCreationTimeGiven = false;
 
     mNewFormat = mBinary = mSwapped = mEncrypted = false;

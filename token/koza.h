@@ -507,6 +507,8 @@ private:
 
     // While an existing file is being replaced.
     ozaplugins_200602_KBaselib::KFileReplacement mReplacement;
+    /// The number that the file system gave a file that was not there before; 0 for others.
+    std::uint64_t mNewFile = 0;
 
     KArrayTemplate<Section> mSections;
     int mCurrentSection = -1;

@@ -40,6 +40,12 @@ void KOzaIO::ProgressUpdate(const char* title, const char* message, const char* 
     mCurrentOptions->ProgressCallback(title, text, percent);
 }
 
+bool KOzaIO::IsBusy(bool isInProgress) {
+    if (isInProgress)
+        mError.SetLastError(eUnidentifiedError, "Busy: an import or export is in progress");
+    return isInProgress;
+}
+
 bool KOzaIO::BeginLongWork() {
     if (OzaSdkHoldReserve())
         return true;

@@ -3,7 +3,7 @@
 #include "kbaselib/kerror.h"
 #include "kbaselib/kstring.h"
 #include "kobject/kstream.h"
-#include "ozafilesdk/nodes/kozamanaged.h"
+#include "ozafilesdk/scene/kozascene.h"
 
 namespace ozaplugins_200602 {
 
@@ -11,6 +11,10 @@ using ozaplugins_200602_KBaselib::KStreamOptions;
 
 /// What importer and exporter share: the name of their file, the error of the last operation, and the way on
 /// which readers and writers report how far they are.
+///
+/// Whoever hears of that, or of what happens to the scene, may work with others. But what opens, closes or
+/// ends the importer or exporter at work fails, as busy, and changes nothing; so does another import or
+/// export of the same scene.
 class KOzaIO : public KOzaManaged {
 public:
     enum EError : int {
@@ -54,22 +58,29 @@ protected:
     /// lack of memory comes before both.
     void SetLastError(EError id, const KError& cause);
 
+    // Whether a read or write is in progress here, or anywhere with the scene; then the error says so.
+
+    bool IsBusy() { return IsBusy(mCurrentOptions != nullptr); }
+    bool IsBusy(const KOzaScene& scene) { return IsBusy(scene.IsHeld()); }
+
     /// Holds memory back for what follows. False, with the error set, when there is none: then don't begin.
     bool BeginLongWork();
 
-    /// Makes options those of the read or write in progress. Nested ones end with the outer one's options.
-    class CurrentOptions {
+    /// A read or write in progress, with its options. Nested ones end with the outer one's options.
+    class Work {
     public:
-        CurrentOptions(KOzaIO& io, KStreamOptions* options) : mIO(io), mOuter(io.mCurrentOptions) {
+        Work(KOzaIO& io, KOzaScene& scene, KStreamOptions* options)
+            : mIO(io), mOuter(io.mCurrentOptions), mScene(scene) {
             io.mCurrentOptions = options;
         }
-        ~CurrentOptions() { mIO.mCurrentOptions = mOuter; }
-        CurrentOptions(const CurrentOptions&) = delete;
-        CurrentOptions& operator=(const CurrentOptions&) = delete;
+        ~Work() { mIO.mCurrentOptions = mOuter; }
+        Work(const Work&) = delete;
+        Work& operator=(const Work&) = delete;
 
     private:
         KOzaIO& mIO;
         KStreamOptions* mOuter;
+        KOzaSceneHold mScene;
     };
 
     KError mError;
@@ -78,6 +89,10 @@ protected:
     KString mMessage;
 
 private:
+    friend class KOzaSdkManager;
+
+    bool IsBusy(bool isInProgress);
+
     KStreamOptions* mCurrentOptions = nullptr;
 };
 

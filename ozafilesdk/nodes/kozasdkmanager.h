@@ -75,7 +75,8 @@ public:
     /// "Null::Arm"); an empty name becomes "Name".
     static KString PrefixName(const char* prefix, const char* name);
 
-    // Scenes. With recursive, the nodes of the scene go as well.
+    // Scenes. With recursive, the nodes of the scene go as well. One that is being read or written goes when
+    // that is done.
 
     KOzaScene* CreateKOzaScene();
     virtual bool DestroyKOzaScene(KOzaScene* scene, bool recursive);
@@ -169,7 +170,7 @@ public:
     /// Takes over a deformer, a constraint or a character that was made by hand.
     void AdoptConnected(KOzaObject& object);
 
-    // Thumbnails, scene infos, converters, importers and exporters.
+    // Thumbnails, scene infos, converters, importers and exporters. An importer or exporter at work stays.
 
     KOzaThumbnail* CreateKOzaThumbnail();
     virtual bool DestroyKOzaThumbnail(KOzaThumbnail* thumbnail);

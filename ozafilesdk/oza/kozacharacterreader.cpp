@@ -241,10 +241,14 @@ template <typename Reader> bool ReadPoseScene(KOzaReadContext& context, KOzaChar
 
 template <typename Reader> bool ReadKOzaCharacterPose(KOzaReadContext& context, const char* name) {
     const int index = context.Scene.CreateCharacterPose(name);
-    KOzaCharacterPose* pose = context.Scene.GetCharacterPose(index);
+    const KOzaReference<KOzaCharacterPose> pose = context.Scene.GetCharacterPose(index);
     if (!pose)
         return false;
-    if (ReadPoseScene<Reader>(context, *pose)) {
+    const bool read = ReadPoseScene<Reader>(context, *pose);
+    // Whoever heard of the progress may have ended it.
+    if (!pose)
+        return false;
+    if (read) {
         // Old poses come without the character that callers ask for.
         if (pose->GetScene().GetCharacterCount() == 0)
             pose->GetScene().CreateCharacter("PoseCharacter");

@@ -256,11 +256,15 @@ void WriteControlSetPlug(KOzaWriteContext& context) {
 
 template <typename Writer>
 static void WritePoseScene(KOzaWriteContext& context, KOzaCharacterPose& pose, KStreamOptionsOza& options) {
-    // A file with half a pose is not to be kept.
+    // Whoever hears of what the writer does may end the pose.
+    const KOzaReference<KOzaCharacterPose> watched = &pose;
     Writer writer(context.Manager, context.FrontEnd);
-    if (!writer.Write(pose.GetScene(), &options, &context.File) &&
-        context.File.GetLastErrorID() == kOzaErrorNone)
-        context.File.GetError().SetLastError(kOzaErrorCanceled, writer.GetLastErrorString());
+    const bool written = writer.Write(pose.GetScene(), &options, &context.File);
+    // A file with half a pose is not to be kept.
+    if ((!written || !watched) && context.File.GetLastErrorID() == kOzaErrorNone)
+        context.File.GetError().SetLastError(kOzaErrorCanceled,
+                                             written ? "Objects left the scene while it was written"
+                                                     : writer.GetLastErrorString());
 }
 
 void WriteCharacterPose(KOzaWriteContext& context) {

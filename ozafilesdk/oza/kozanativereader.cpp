@@ -199,6 +199,7 @@ bool KOzaNativeReader::UpdateImportOptions(KStreamOptions* options) {
 // Reading.
 
 bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObject* file) {
+    const KOzaSceneHold hold(scene);
     mError.ClearLastError();
     const NestedLayout layout(file);
     const bool isNested = file != nullptr;
@@ -274,6 +275,10 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
         ReadNode(context);
     else
         ReadObjectSection(context);
+    if (!scene.GetRootNode()) {
+        context.Error.SetLastError(eUnidentifiedError, "Scene has no root node");
+        return false;
+    }
     // In connections this name means the root, whatever else bears it.
     while (context.FetchHandler(kRootName))
         context.File.ObjectNameUnregister(kRootName);

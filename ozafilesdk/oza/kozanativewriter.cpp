@@ -140,6 +140,7 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options) {
 }
 
 bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObject* file) {
+    const KOzaSceneHold hold(scene);
     KStreamOptionsOza localOptions;
     KStreamOptionsOza* chosen = ChooseOptions(options, localOptions);
     const bool isNested = file != nullptr;

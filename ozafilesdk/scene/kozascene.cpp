@@ -27,8 +27,13 @@ KOzaScene* KOzaSdkManager::CreateKOzaScene() { return Keep(eScenes, AllocateKOza
 KOzaScene* KOzaSdkManager::GetKOzaScene(int index) const { return GetKept<KOzaScene>(eScenes, index); }
 
 bool KOzaSdkManager::DestroyKOzaScene(KOzaScene* scene, bool recursive) {
+    const bool isKnown = mLists[eScenes].Contains(scene);
+    if (isKnown && scene->IsHeld()) {
+        scene->mAfterHold = recursive ? KOzaScene::eDestroyWithNodes : KOzaScene::eDestroy;
+        return true;
+    }
     // A camera of the scene takes along what somebody put below it, be it the root.
-    const KOzaReference<KOzaNode> root = mLists[eScenes].Contains(scene) ? scene->GetRootNode() : nullptr;
+    const KOzaReference<KOzaNode> root = isKnown ? scene->GetRootNode() : nullptr;
     return Destroy(eScenes, scene) && (!recursive || !root || DestroyKOzaNode(root, true));
 }
 

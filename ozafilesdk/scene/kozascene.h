@@ -3,6 +3,7 @@
 #include "kbaselib/knamemap.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozareference.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozasceneinfo.h"
 #include "ozafilesdk/scene/kozatakeinfo.h"
 
@@ -174,12 +175,17 @@ public:
     /// Repairs how skeletons below a node inherit scaling, when they come from an old file.
     void FixInheritType(KOzaNode* node);
 
+    /// Whether it is being read or written; see KOzaSceneHold.
+    bool IsHeld() const { return mHoldCount > 0; }
+
     KError& GetError() { return mError; }
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 private:
     friend class KOzaGlobalCameraSettings;
+    friend class KOzaSceneHold;
+    friend class KOzaSdkManager;
 
     /// Makes a node that stays when the scene is cleared like a new one. It keeps its attribute and children.
     static void RenewNode(KOzaNode& node, const char* name);
@@ -211,6 +217,25 @@ private:
     KOzaGlobalCameraSettings* mCameraSettings;
     KOzaGlobalTimeSettings* mTimeSettings;
     KError mError;
+
+    int mHoldCount = 0;
+    /// What the manager was asked to do when the last hold ends.
+    enum { eKeep, eDestroy, eDestroyWithNodes } mAfterHold = eKeep;
+};
+
+/// Keeps a scene while it is read or written. Whoever destroys it meanwhile is obeyed afterwards.
+class KOzaSceneHold {
+public:
+    explicit KOzaSceneHold(KOzaScene& scene) : mScene(scene) { ++scene.mHoldCount; }
+    ~KOzaSceneHold() {
+        if (--mScene.mHoldCount == 0 && mScene.mAfterHold != KOzaScene::eKeep)
+            mScene.mManager.DestroyKOzaScene(&mScene, mScene.mAfterHold == KOzaScene::eDestroyWithNodes);
+    }
+    KOzaSceneHold(const KOzaSceneHold&) = delete;
+    KOzaSceneHold& operator=(const KOzaSceneHold&) = delete;
+
+private:
+    KOzaScene& mScene;
 };
 
 } // namespace ozaplugins_200602

@@ -67,6 +67,20 @@ TEST_F(KOzaExporterTest, AFailedExportLeavesTheOlderFile) {
     EXPECT_EQ(CountFiles(), 1);
 }
 
+TEST_F(KOzaExporterTest, OfTwoExportsToANewFileTheFirstToEndStays) {
+    KOzaExporter* other = mManager->CreateKOzaExporter();
+    for (KOzaExporter* exporter : {mExporter, other}) {
+        exporter->Initialize(GetPath("scene.oza").c_str());
+        exporter->SetFileFormat(KOzaExporter::eOZABinary);
+    }
+    ASSERT_TRUE(other->Export(*mScene));
+    const std::string written = ReadFile("scene.oza");
+    EXPECT_FALSE(mExporter->Export(*mScene));
+    EXPECT_EQ(mExporter->GetLastErrorString(),
+              "File " + GetPath("scene.oza") + " was replaced or removed while it was written");
+    EXPECT_TRUE(ReadFile("scene.oza") == written);
+}
+
 TEST_F(KOzaExporterTest, AFileNeedsARoot) {
     mManager->DestroyKOzaNode(mScene->GetRootNode(), true);
     mExporter->Initialize(GetPath("scene.oza").c_str());

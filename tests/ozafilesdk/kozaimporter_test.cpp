@@ -1,8 +1,10 @@
 #include "ozafilesdk/kozaimporter.h"
 
 #include "ozafilesdk/attributes/kozalight.h"
+#include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaexporter.h"
+#include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozascene.h"
@@ -13,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <map>
 #include <sys/stat.h>
 
@@ -389,22 +392,71 @@ TEST_F(FrontEndTest, WhoeverListensToTheSceneMayDestroyWhatJoinsIt) {
     }
 }
 
-TEST_F(FrontEndTest, WhoeverHearsOfTheProgressMayCloseTheFile) {
-    static Exporter* exporter;
-    exporter = mExporter;
-    KStreamOptionsOza options;
-    options.ProgressCallback = [](const char*, const char*, float) { exporter->FileClose(); };
-    mExporter->Initialize(GetPath("scene.oza").c_str());
-    mExporter->SetFileFormat(Exporter::eOZA5Binary);
-    EXPECT_TRUE(mExporter->Export(*mScene, &options));
+/// Calls a function whenever an import or export tells how far it is.
+struct ProgressOptions : KStreamOptionsOza {
+    explicit ProgressOptions(std::function<void()> function) {
+        smFunction = std::move(function);
+        ProgressCallback = [](const char*, const char*, float) { smFunction(); };
+    }
+    ~ProgressOptions() override { smFunction = nullptr; }
+    static inline std::function<void()> smFunction;
+};
 
-    static Importer* importer;
-    importer = mImporter;
-    ASSERT_TRUE(mImporter->Initialize(GetPath("scene.oza").c_str()));
-    options.ProgressCallback = [](const char*, const char*, float) { importer->Initialize("other.dxf"); };
-    EXPECT_TRUE(mImporter->Import(*mScene, &options));
-    EXPECT_EQ(GetHierarchy(*mScene), "/Arm ");
-    EXPECT_FALSE(mImporter->Import(*mScene));
+TEST_F(FrontEndTest, NothingElseIsDoneWithAnImporterOrExporterAtWork) {
+    const std::string path = GetPath("scene.oza");
+    const std::string otherPath = GetPath("other.oza");
+    ASSERT_TRUE(Export("other.oza", Exporter::eOZABinary));
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    scene->SetSceneInfo(mManager->CreateKOzaSceneInfo());
+    scene->GetSceneInfo()->mTitle = "Legs";
+    scene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Leg"));
+
+    const auto disturb = [&](auto* frontEnd, auto destroy) {
+        EXPECT_FALSE(frontEnd->Initialize(otherPath.c_str()));
+        EXPECT_STREQ(frontEnd->GetLastErrorString(), "Busy: an import or export is in progress");
+        frontEnd->FileClose();
+        frontEnd->Reset();
+        EXPECT_FALSE((mManager->*destroy)(frontEnd));
+        // Nor with the scene, which ends when the work is done.
+        EXPECT_FALSE(mManager->CreateKOzaExporter()->Export(*scene));
+        EXPECT_FALSE(mImporter->Import(*scene));
+    };
+    ProgressOptions exportOptions([&] {
+        disturb(mExporter, &KOzaSdkManager::DestroyKOzaExporter);
+        EXPECT_FALSE(mExporter->FileCreate());
+        EXPECT_FALSE(mExporter->Export(*mScene));
+    });
+    ASSERT_TRUE(mExporter->Initialize(path.c_str()));
+    mExporter->SetFileFormat(Exporter::eOZA5Binary);
+    EXPECT_TRUE(mExporter->Export(*scene, &exportOptions)) << mExporter->GetLastErrorString();
+
+    ASSERT_TRUE(mImporter->Initialize(path.c_str()));
+    ProgressOptions importOptions([&] {
+        disturb(mImporter, &KOzaSdkManager::DestroyKOzaImporter);
+        EXPECT_FALSE(mImporter->FileOpen());
+        EXPECT_FALSE(mImporter->GetImportOptions(Importer::eParseFile));
+        EXPECT_TRUE(mManager->DestroyKOzaScene(scene, true));
+    });
+    const int sceneCount = mManager->GetKOzaSceneCount();
+    EXPECT_TRUE(mImporter->Import(*scene, &importOptions));
+    EXPECT_EQ(mManager->GetKOzaSceneCount(), sceneCount - 1);
+    EXPECT_TRUE(mImporter->Import(*mScene));
+    EXPECT_EQ(GetHierarchy(*mScene), "/Leg ");
+    EXPECT_EQ(mScene->GetSceneInfo()->mTitle, "Legs");
+}
+
+TEST_F(FrontEndTest, AnExporterIsAtWorkWhileItPreparesTheScene) {
+    KOzaNode* arm = mScene->GetRootNode()->GetChild(0);
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    mesh->AM(mManager->CreateKOzaMaterial("Skin"));
+    arm->SetNodeAttribute(mesh);
+    const Interruption interruption(*arm, 0, [&] {
+        EXPECT_FALSE(mExporter->Initialize(GetPath("other.oza").c_str()));
+        EXPECT_FALSE(mExporter->FileCreate());
+    });
+    EXPECT_TRUE(Export("scene.oza", Exporter::eOZABinary));
+    EXPECT_TRUE(interruption.HasHappened());
+    EXPECT_EQ(CountFiles(), 1);
 }
 
 TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {

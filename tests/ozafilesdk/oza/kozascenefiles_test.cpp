@@ -225,6 +225,31 @@ TEST_F(SceneFileTest, AreNotWrittenWithoutOneOfTheirPoses) {
     }
 }
 
+TEST_F(SceneFileTest, AreNotWrittenWhenAPoseEndsMeanwhile) {
+    bool hasEnded = true;
+    int step = 0;
+    for (; hasEnded; ++step) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        KOzaNode* root = scene->GetCharacterPose(scene->CreateCharacterPose("Start"))->GetRootNode();
+        scene->CreateCharacterPose("End");
+        KOzaNode* arm = CreateNode("Arm", root);
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->AddLink(mManager->CreateKOzaLink());
+        mesh->GetLink(0)->SetLink(CreateNode("Hand", root));
+        arm->SetNodeAttribute(mesh);
+
+        const Interruption interruption(*arm, step, [&] { scene->DestroyCharacterPose(0); });
+        KOzaExporter* exporter = mManager->CreateKOzaExporter();
+        exporter->Initialize(mFile.c_str());
+        const bool saved = exporter->Export(*scene);
+        hasEnded = interruption.HasHappened();
+        EXPECT_EQ(saved, !hasEnded) << step;
+        EXPECT_STREQ(exporter->GetLastErrorString(),
+                     hasEnded ? "Objects left the scene while it was written" : "");
+    }
+    EXPECT_GT(step, 1);
+}
+
 /// A node that was taken out, to be put back later perhaps, is still used by others.
 TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
     KOzaScene* scene = mManager->CreateKOzaScene();
