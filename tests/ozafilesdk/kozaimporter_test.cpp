@@ -411,15 +411,21 @@ TEST_F(FrontEndTest, NothingElseIsDoneWithAnImporterOrExporterAtWork) {
     scene->GetSceneInfo()->mTitle = "Legs";
     scene->GetRootNode()->AddChild(mManager->CreateKOzaNode("Leg"));
 
+    KOzaSdkManager& manager = *mManager;
+    const auto expectBusy = [](KOzaIO& frontEnd, bool isDone) {
+        EXPECT_FALSE(isDone);
+        EXPECT_STREQ(frontEnd.GetLastErrorString(), "Busy: an import or export is in progress");
+    };
     const auto disturb = [&](auto* frontEnd, auto destroy) {
-        EXPECT_FALSE(frontEnd->Initialize(otherPath.c_str()));
-        EXPECT_STREQ(frontEnd->GetLastErrorString(), "Busy: an import or export is in progress");
+        expectBusy(*frontEnd, frontEnd->Initialize(otherPath.c_str()));
         frontEnd->FileClose();
         frontEnd->Reset();
-        EXPECT_FALSE((mManager->*destroy)(frontEnd));
+        EXPECT_FALSE((manager.*destroy)(frontEnd));
         // Nor with the scene, which ends when the work is done.
-        EXPECT_FALSE(mManager->CreateKOzaExporter()->Export(*scene));
-        EXPECT_FALSE(mImporter->Import(*scene));
+        Exporter* exporter = manager.CreateKOzaExporter();
+        expectBusy(*exporter, exporter->Export(*scene));
+        Importer* importer = manager.CreateKOzaImporter();
+        expectBusy(*importer, importer->Import(*scene));
     };
     ProgressOptions exportOptions([&] {
         disturb(mExporter, &KOzaSdkManager::DestroyKOzaExporter);
