@@ -90,8 +90,11 @@ void CopyTranslation(const NodeReference& from, const NodeReference& to) {
             continue;
         const KFCurveWatch sourceWatch(source), copyWatch(copy);
         copy->CopyFrom(source);
-        if (sourceWatch.IsAlive() && copyWatch.IsAlive())
+        while (sourceWatch.IsAlive() && copyWatch.IsAlive() && source && copy) {
             copy->TimeWarpSet(source->TimeWarpGet());
+            source = source->LayerGet();
+            copy = copy->LayerGet();
+        }
     }
 }
 

@@ -23,15 +23,16 @@ void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& 
     for (KFCurveNode* layer = source->LayerGet(); layer; layer = layer->LayerGet())
         copy->InsertOrCopyLayer(layer->GetLayerID(), layer);
 
-    if (KFCurveNode* timeWarp = source->TimeWarpGet()) {
-        const auto key = reinterpret_cast<std::uintptr_t>(timeWarp);
-        if (!timeWarps.Get(key))
-            timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Copy()));
-        copy->TimeWarpSet(reinterpret_cast<KFCurveNode*>(timeWarps.Get(key)));
+    for (; copy && source; copy = copy->LayerGet(), source = source->LayerGet()) {
+        if (KFCurveNode* timeWarp = source->TimeWarpGet()) {
+            const auto key = reinterpret_cast<std::uintptr_t>(timeWarp);
+            if (!timeWarps.Get(key))
+                timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Copy()));
+            copy->TimeWarpSet(reinterpret_cast<KFCurveNode*>(timeWarps.Get(key)));
+        }
+        for (int i = 0; i < std::min(copy->GetCount(), source->GetCount()); ++i)
+            CopyLayersAndTimeWarps(copy->Get(i), source->Get(i), timeWarps);
     }
-
-    for (int i = 0; i < std::min(copy->GetCount(), source->GetCount()); ++i)
-        CopyLayersAndTimeWarps(copy->Get(i), source->Get(i), timeWarps);
 }
 
 } // namespace

@@ -86,7 +86,6 @@ void WriteExtensionSection(KOzaWriteContext& context, int mediaCount) {
     Options summary;
     summary.mTemplate = context.Options.mTemplate = IsTemplate(scene);
     summary.mPasswordProtected = context.Options.mPasswordProtected && !context.Options.mPassword.IsEmpty();
-    summary.mCurrentTakeName = scene.GetCurrentTakeName();
     summary.SetContentCount(Options::kContentModel, scene.GetRootNode()->GetChildCount(true));
     summary.SetContentCount(Options::kContentCharacter, scene.GetCharacterCount());
     summary.SetContentCount(Options::kContentConstraint, context.IsBeforeVersion6()
@@ -96,7 +95,10 @@ void WriteExtensionSection(KOzaWriteContext& context, int mediaCount) {
 
     KArrayTemplate<const KOzaTakeInfo*> takeInfos;
     KArrayTemplate<KString*> names;
-    scene.FillTakeNameArray(names);
+    if (context.Options.GetOption(Options::kAnimation)) {
+        summary.mCurrentTakeName = scene.GetCurrentTakeName();
+        scene.FillTakeNameArray(names);
+    }
     for (const KString* name : names) {
         const KOzaTakeInfo* info = *name == "Default" ? nullptr : std::as_const(scene).GetTakeInfo(*name);
         if (info && info->mSelect)

@@ -449,12 +449,14 @@ private:
 
     void ReadChannels(KOza& file, KOzaTakeNodeContainer& object, KOzaTakeNode& take, const char* kind) {
         KFCurveNode* root = take.GetKFCurveNode();
-        while (KFCurveNodeCreate(&file, root, false, true, false)) {
-        }
         const bool isNode = std::strcmp(kind, "Model") == 0;
-        if (mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0)
-            if (KFCurve* shininess = take.GetMaterialShininess(); shininess && IsShininessInPercent(file))
+        const bool hasPercent = mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0 &&
+                                IsShininessInPercent(file);
+        while (const KFCurveNode* channel = KFCurveNodeCreate(&file, root, false, true, false)) {
+            KFCurve* shininess = hasPercent ? take.GetMaterialShininess() : nullptr;
+            if (shininess && channel->FCurveGet() == shininess)
                 shininess->KeyScaleValueAndTangeant(false, 1 / kStoredShininess);
+        }
         if (!IsAside(kind) && mContext.Options.GetOption(KStreamOptionsOza::kMergeLayersAndTimeWarps)) {
             if (isNode)
                 SetRotationOrder(static_cast<const KOzaNode&>(object), take);
@@ -500,8 +502,9 @@ private:
         // The others have to stay in step.
         AddTimeCurves(mObjectsAside, curves);
         curves.Shift(offset);
-        mInfo.mLocalTimeSpan.Set(AddSaturated(mInfo.mLocalTimeSpan.GetStart(), offset),
-                                 AddSaturated(mInfo.mLocalTimeSpan.GetStop(), offset));
+        // Without a span, the take is played from its first key to its last.
+        if (KTimeSpan& span = mInfo.mLocalTimeSpan; span != KTimeSpan())
+            span = {AddSaturated(span.GetStart(), offset), AddSaturated(span.GetStop(), offset)};
     }
 
     KOzaReadContext& mContext;

@@ -126,6 +126,7 @@ public:
     // keeps.
 
     bool CreateTake(const char* name);
+    /// Its take info goes along.
     bool RemoveTake(const char* name);
     /// What lacks the take falls back to its default take.
     bool SetCurrentTake(const char* name);
@@ -200,6 +201,7 @@ private:
     KArrayTemplate<KOzaTakeNodeContainer*> GetAnimatedObjects(bool withDeformers) const;
     template <typename Operation>
     bool ChangeTakes(const char* name, const char* message, Operation operation);
+    void RemoveTakeInfo(const KString& name);
 
     KOzaSdkManager& mManager;
     KOzaEntity* mEntity;

@@ -55,9 +55,13 @@ bool KOzaScene::CreateTake(const char* name) {
 }
 
 bool KOzaScene::RemoveTake(const char* name) {
-    return ChangeTakes(
-        name, "Not all nodes, textures and materials have a take called ",
-        [](KOzaTakeNodeContainer& object, const char* take) { return object.RemoveTakeNode(take); });
+    const KString take = name;
+    const bool isRemoved = ChangeTakes(
+        take, "Not all nodes, textures and materials have a take called ",
+        [](KOzaTakeNodeContainer& object, const char* name) { return object.RemoveTakeNode(name); });
+    if (!FindTakeName(take))
+        RemoveTakeInfo(take);
+    return isRemoved;
 }
 
 bool KOzaScene::SetCurrentTake(const char* name) {
@@ -102,6 +106,22 @@ bool KOzaScene::SetTakeInfo(const KOzaTakeInfo& info) {
     }
     *kept = info;
     return true;
+}
+
+void KOzaScene::RemoveTakeInfo(const KString& name) {
+    auto* info = const_cast<KOzaTakeInfo*>(std::as_const(*this).GetTakeInfo(name));
+    if (!info)
+        return;
+    mTakeInfos.RemoveIt(info);
+    if (mTakeInfosByName.Find(name) == info) {
+        mTakeInfosByName.Remove(name);
+    } else {
+        // It has been renamed and is listed somewhere else.
+        mTakeInfosByName.Clear();
+        for (KOzaTakeInfo* other : mTakeInfos)
+            mTakeInfosByName.Add(other->mName, other);
+    }
+    delete info;
 }
 
 KOzaTakeInfo* KOzaScene::GetTakeInfo(const KString& name) {

@@ -130,6 +130,7 @@ TEST_F(KOzaExporterTest, AnimationStaysOutWhenItIsOff) {
             ASSERT_TRUE(mExporter->Export(*mScene));
             KOzaImporter* importer = mManager->CreateKOzaImporter();
             importer->Initialize(GetPath("scene.oza").c_str());
+            EXPECT_EQ(importer->GetTakeCount(), isOn) << format;
             KOzaScene* loaded = mManager->CreateKOzaScene();
             ASSERT_TRUE(importer->Import(*loaded));
             EXPECT_EQ(loaded->FindTakeName("Walk"), isOn) << format;

@@ -307,6 +307,7 @@ TEST_F(KOzaTakeNodeContainerTest, CopiedTakesHaveLayersAndTimeWarps) {
     timeWarp->CreateFCurve();
     timeWarp->FCurveGet()->SetValue(3);
     channel->TimeWarpSet(timeWarp);
+    channel->LayerGet(2)->TimeWarpSet(timeWarp);
 
     const KOzaTakeNode copy(take);
     timeWarp->FCurveGet()->SetValue(4);
@@ -315,6 +316,7 @@ TEST_F(KOzaTakeNodeContainerTest, CopiedTakesHaveLayersAndTimeWarps) {
     EXPECT_EQ(const_cast<KFCurveNode*>(copied)->LayerGet(2)->FCurveGet()->GetValue(), 5);
     ASSERT_NE(copied->TimeWarpGet(), nullptr);
     EXPECT_EQ(copied->TimeWarpGet()->FCurveGet()->GetValue(), 3);
+    EXPECT_EQ(const_cast<KFCurveNode*>(copied)->LayerGet(2)->TimeWarpGet(), copied->TimeWarpGet());
 }
 
 TEST_F(KOzaTakeNodeContainerTest, TurnsTheTranslationAtEveryKey) {

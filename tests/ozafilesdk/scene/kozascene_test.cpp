@@ -134,6 +134,11 @@ TEST_F(KOzaSceneTest, KeepsOneTakeInfoForEachTake) {
 
     mManager->DestroyKOzaThumbnail(info.GetTakeThumbnail());
     EXPECT_EQ(mScene->GetTakeInfo("Run")->GetTakeThumbnail(), nullptr);
+
+    // What is made anew has nothing of the take that had its name.
+    mScene->RemoveTake("Run");
+    mScene->CreateTake("Run");
+    EXPECT_EQ(mScene->GetTakeInfo("Run"), nullptr);
 }
 
 TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
