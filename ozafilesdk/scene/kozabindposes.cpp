@@ -42,11 +42,6 @@ KArrayTemplate<KOzaLink*> GetLinksWithBone(KOzaGeometry* geometry) {
     return links;
 }
 
-bool IsInBindPoseBut(const KOzaPose* excepted, const KOzaNode& node) {
-    const KArrayTemplate<KOzaPose*> poses = KOzaPose::GetBindPosesOf(node);
-    return poses.GetCount() > 0 && std::find(poses.begin(), poses.end(), excepted) == poses.end();
-}
-
 void AddNode(KOzaPose& pose, KOzaNode& node, const KOzaXMatrix& matrix) {
     pose.Add(KOzaSdkManager::PrefixName("", node.GetInitialName()), &node, matrix, false);
 }
@@ -78,11 +73,22 @@ void AddSkin(KOzaPose& pose, KOzaNode& node, const KArrayTemplate<KOzaLink*>& li
 } // namespace
 
 void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
+    // What other scenes have in their poses is missing in this one's file.
+    KSet scenePoses;
+    for (int i = 0; scene && i < scene->GetPoseCount(); ++i)
+        scenePoses.Add(reinterpret_cast<std::uintptr_t>(scene->GetPose(i)), 1);
+    const auto isInScenePose = [&](const KOzaNode& node) {
+        return std::ranges::any_of(KOzaPose::GetBindPosesOf(node), [&](const KOzaPose* known) {
+            return scenePoses.Get(reinterpret_cast<std::uintptr_t>(known)) != 0;
+        });
+    };
+
     KOzaPose* pose = nullptr;
     for (int i = 0; scene && i < GetKOzaNodeCount(); ++i) {
         KOzaNode* node = GetKOzaNode(i);
+        const bool isElsewhere = node->GetEntity() && node->GetEntity() != scene->GetEntity();
         const KArrayTemplate<KOzaLink*> links = GetLinksWithBone(node->GetGeometry());
-        if (links.GetCount() == 0 || IsInBindPoseBut(pose, *node))
+        if (isElsewhere || links.GetCount() == 0 || isInScenePose(*node))
             continue;
         if (!pose) {
             pose = CreateKOzaPose("OzaSDKBindPose", true);

@@ -196,14 +196,16 @@ private:
         }
     }
 
-    /// The names of the node remain.
+    /// A new node may get the name of the old one, but not its place in a pose.
     void ObjectDestroyed(KOzaManaged& object) override {
         const auto* node = static_cast<KOzaNode*>(&object);
         const Place place{node, "", 0, 0, nullptr};
         auto found = mPlaces.lower_bound(place);
         while (found != mPlaces.end() && found->IsSameList(place)) {
-            found->Entry->Node = nullptr;
+            KOzaPoseInfo* entry = found->Entry;
+            entry->Node = nullptr;
             found = mPlaces.erase(found);
+            entry->mPose->Delete(entry);
         }
         mBounds.erase(GetKey("", node));
     }

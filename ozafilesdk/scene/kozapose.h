@@ -29,7 +29,7 @@ struct KOzaPoseInfo {
     KString Name;
     KOzaMatrix Matrix;
     bool IsLocal;
-    /// Null when only the name is known, and when the node is gone.
+    /// Null when only the name is known. When the node goes, so does the entry.
     KOzaNode* Node;
 
 private:

@@ -46,6 +46,9 @@ TEST_F(BindPosesTest, RecordsSkinsThatNoBindPoseHas) {
     fromFile->Add("Model::Shirt", nullptr, MoveTo(5), false);
     mScene->AddPose(fromFile);
 
+    KOzaScene* other = mManager->CreateKOzaScene();
+    mManager->CreateMissingBindPoses(other);
+    EXPECT_EQ(other->GetPoseCount(), 0);
     for (int i = 0; i < 2; ++i) {
         mManager->CreateMissingBindPoses(mScene);
         ASSERT_EQ(mManager->GetBindPoseCount(mScene), 2);

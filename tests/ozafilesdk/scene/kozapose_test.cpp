@@ -110,12 +110,16 @@ TEST_F(KOzaPoseTest, FindsNamesWithAndWithoutPrefix) {
     EXPECT_STREQ(mBind->GetNodeName(-1), "");
 }
 
-TEST_F(KOzaPoseTest, KeepsTheNameOfANodeThatGoes) {
+TEST_F(KOzaPoseTest, ForgetsANodeThatGoes) {
     mBind->Add("Arm", mArm, MakeMatrix(1), false);
+    mRest->Add("Head", nullptr, MakeMatrix(1), false);
     mRest->Add("Arm", mArm, MakeMatrix(2), false);
     mManager->DestroyKOzaNode(mArm, true);
-    EXPECT_EQ(mBind->GetNode(0), nullptr);
-    EXPECT_EQ(mRest->GetNode(0), nullptr);
+    EXPECT_EQ(mBind->GetCount(), 0);
+    EXPECT_EQ(mRest->GetCount(), 1);
+
+    // Its name is free for another one.
+    EXPECT_EQ(mBind->Add("Arm", CreateNode("Arm"), MakeMatrix(3), false), 0);
     EXPECT_EQ(mBind->Find("Arm"), 0);
 
     mManager->DestroyKOzaPose(mBind);
