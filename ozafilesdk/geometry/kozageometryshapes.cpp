@@ -237,8 +237,10 @@ bool KOzaGeometry::RemoveShapeChannel(KOzaTakeNode* takeNode, int index) {
 void KOzaGeometry::UnsetNode() {
     KOzaGeometryBase::UnsetNode();
     mTakenChannelNames.Clear();
-    for (ShapeNames* names : mShapeNames)
+    for (ShapeNames* names : mShapeNames) {
         names->ReleaseProperty();
+        names->Channel = names->Name;
+    }
 }
 
 void KOzaGeometry::AddChannels(KOzaTakeNode* takeNode) {

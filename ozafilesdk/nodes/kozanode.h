@@ -91,7 +91,7 @@ public:
 
     /// Attaches an attribute, and detaches the one before, which is returned and still exists. Null detaches.
     /// Null comes back when nothing changed. An attribute is on one node at a time: it leaves the one it was
-    /// on.
+    /// on, and its animation there.
     KOzaNodeAttribute* SetNodeAttribute(KOzaNodeAttribute* attribute);
     KOzaNodeAttribute* GetNodeAttribute() const { return mAttribute; }
 

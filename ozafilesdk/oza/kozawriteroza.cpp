@@ -82,7 +82,12 @@ private:
         const KString name = property.GetName();
         KString newName = GetUserPropertyNameAfterReading(property);
         const KString typeEnding = newName.Mid(GetUserPropertyNameBeforeVersion6(property).GetLen());
-        while (newName != name && node.FindPropertyByName(newName))
+        // Channels don't differ in case alone, and a shape may have one of that name.
+        const KOzaTakeNode* take = node.GetDefaultTakeNode();
+        const auto isTaken = [&](const char* other) {
+            return node.FindPropertyByName(other) || (take && take->FindChannel(other));
+        };
+        while (newName != name && isTaken(newName))
             newName = newName + typeEnding;
         if (newName != name)
             names.push_back({property.GetKProperty(), newName});

@@ -53,7 +53,9 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
     } properties[] = {{"Size", "Size (Real) (Real)", 1},
                       {"Size (Real)", "Size (Real)", 2},
                       {"X", "X (Real)", 3},
-                      {"Intensity", "Intensity (Real)", 4}};
+                      {"Intensity", "Intensity (Real)", 4},
+                      {"Mass (Real)", "Mass (Real)", 5},
+                      {"mass", "mass (Real) (Real)", 6}};
     KOzaNode* nodes[] = {AddNode("Plain"), AddNode("Null", mManager->CreateKOzaNull()),
                          AddNode("Mark", mManager->CreateKOzaMarker()),
                          AddNode("Lamp", mManager->CreateKOzaLight())};
