@@ -68,9 +68,9 @@ bool IsFlat(const KFCurve& curve) {
 /// The span in which nodes and their layers change.
 class ChangingSpan {
 public:
-    /// What goes on without end counts as far as it is played, and for some time at least. Without counts, so
-    /// does what goes on for a number of times.
-    ChangingSpan(const KTimeSpan& played, bool withCounts) : mPlayed(played), mWithCounts(withCounts) {}
+    /// What goes on beyond its keys counts as far as it is played. When nobody knows, it counts for as long
+    /// as it is repeated a number of times.
+    explicit ChangingSpan(const KTimeSpan& played) : mPlayed(played) {}
 
     /// While a time warp stands still, so does what it warps.
     void Add(const KFCurveNode& node, bool isHeld = false) {
@@ -100,23 +100,21 @@ private:
                                 curve.GetPostExtrapolationCount(), mPlayed.GetStop())});
     }
 
-    /// Where a curve stands still that goes on from its first or last key, by the length of its keys each
-    /// time.
+    /// Where a curve ends that goes on from its first or last key, by the length of its keys each time.
     KTime GetEnd(KTime key, KTime length, unsigned extrapolation, unsigned count, KTime played) const {
         if (!GoesOn(extrapolation, count) || length == KTime(0))
             return key;
         std::int64_t ticks;
-        if (!mWithCounts || count == kExtrapolationEndless ||
-            __builtin_mul_overflow(length.GetTicks(), std::int64_t(count), &ticks))
-            return length < KTime(0) ? std::min(played, AddSaturated(key, KTime(-kEndlessTicks)))
-                                     : std::max(played, AddSaturated(key, KTime(kEndlessTicks)));
-        return AddSaturated(key, KTime(ticks));
+        const bool isEndless = count == kExtrapolationEndless ||
+                               __builtin_mul_overflow(length.GetTicks(), std::int64_t(count), &ticks);
+        const bool isBefore = length < KTime(0);
+        if (mPlayed == KTimeSpan())
+            played = isEndless ? key : isBefore ? kMinusInfinity : kPlusInfinity;
+        const KTime end = isEndless ? played : AddSaturated(key, KTime(ticks));
+        return isBefore ? std::min(key, std::max(played, end)) : std::max(key, std::min(played, end));
     }
 
-    static constexpr std::int64_t kEndlessTicks = 10 * KTime::kTicksPerSecond;
-
     KTimeSpan mPlayed;
-    bool mWithCounts;
 };
 
 /// Finds out how a sample of a curve is to be keyed. A curve without keys has no say.
@@ -178,7 +176,8 @@ public:
     /// False when one of the curves is missing.
     bool Find(const KFCurveNode& node);
 
-    ChangingSpan GetSpan(const KTimeSpan& played, bool withCounts) const;
+    /// From plus to minus infinity without keys.
+    KTimeSpan GetSpan(const KTimeSpan& played) const;
 
     bool HasLayersOrTimeWarps() const;
     /// One of the curves to be replaced when all of them that move repeat the same time in the same way: then
@@ -244,12 +243,11 @@ bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
     return true;
 }
 
-ChangingSpan KFCurveFilterMatrixConverter::Animation::GetSpan(const KTimeSpan& played,
-                                                              bool withCounts) const {
-    ChangingSpan span(played, withCounts);
+KTimeSpan KFCurveFilterMatrixConverter::Animation::GetSpan(const KTimeSpan& played) const {
+    ChangingSpan span(played);
     for (const KFCurveNode* part : mParts)
         span.Add(*part);
-    return span;
+    return {span.Start, span.Stop};
 }
 
 bool KFCurveFilterMatrixConverter::Animation::HasLayersOrTimeWarps() const {
@@ -417,13 +415,13 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
         mResampleTranslation = true;
 
     // Layers without keys change values, too, but not the default ones. One key then holds the result.
-    const ChangingSpan keys = animation.GetSpan({}, false);
-    const bool hasKeys = keys.Start <= keys.Stop;
+    const KTimeSpan keys = animation.GetSpan({kPlusInfinity, kMinusInfinity});
+    const bool hasKeys = keys.GetStart() <= keys.GetStop();
     const bool isAnimated = hasKeys || animation.HasLayersOrTimeWarps();
     const KFCurve* cycle = animation.FindCycle(mResampleTranslation);
     KSdkVector<KTime> times(isAnimated ? 1 : 0);
     if (hasKeys) {
-        const KTimeSpan span = FindSpan(animation, cycle);
+        const KTimeSpan span = FindSpan(animation, keys, cycle);
         if (span.GetStop() < span.GetStart() || mResamplingPeriod <= KTime(0))
             return Fail(eLeftUnchanged, kUnchanged);
         times = GetSampleTimes(span, node);
@@ -445,7 +443,8 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
 }
 
 /// The part of the filter's span in which the curves change, or that of the cycle.
-KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, const KFCurve* cycle) const {
+KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, const KTimeSpan& keys,
+                                                 const KFCurve* cycle) const {
     const auto limit = [this](KTime start, KTime stop) {
         return KTimeSpan(std::max(start, GetStartTime()), std::min(stop, GetStopTime()));
     };
@@ -453,12 +452,14 @@ KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, con
     if (cycle)
         return limit(cycle->KeyGetTime(0), cycle->KeyGetTime(cycle->KeyGetCount() - 1));
 
-    // What would take too many samples is cut short.
-    ChangingSpan changes = animation.GetSpan(mPlayedSpan, true);
-    for (const KTimeSpan& played : {mPlayedSpan, KTimeSpan()})
-        if (GetSampleCount(changes.Start, changes.Stop, mResamplingPeriod) == 0)
-            changes = animation.GetSpan(played, false);
-    const KTimeSpan span = limit(changes.Start, changes.Stop);
+    // A take may be played for hours because of one key somewhere else.
+    constexpr std::int64_t mostBeyondKeys = 10000;
+    const std::int64_t period =
+        std::min(mResamplingPeriod.GetTicks(), kPlusInfinity.GetTicks() / mostBeyondKeys);
+    const KTimeSpan changes = animation.GetSpan(mPlayedSpan);
+    const KTimeSpan span =
+        limit(std::max(changes.GetStart(), AddSaturated(keys.GetStart(), KTime(-period * mostBeyondKeys))),
+              std::min(changes.GetStop(), AddSaturated(keys.GetStop(), KTime(period * mostBeyondKeys))));
     if (!mResamplingOnFrameRateMultiple || mResamplingPeriod <= KTime(0) || span.GetStop() < span.GetStart())
         return span;
     return {GetMultipleBefore(span.GetStart(), mResamplingPeriod), span.GetStop()};

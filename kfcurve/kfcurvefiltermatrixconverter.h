@@ -26,8 +26,8 @@ using ozaplugins_200602::KSdkVector;
 /// and time warps. The node "R" then has the destination's rotation order. It needs a node with the curves X,
 /// Y and Z of "T", "R" and "S", and a resampling period.
 ///
-/// What is repeated a number of times is sampled to its end. What goes on without end still does when all
-/// curves repeat together; else it is sampled as far as it is played, and for ten seconds at least.
+/// What goes on beyond its keys still does when all curves repeat together; else it is sampled as far as it
+/// is played, but for no more than 10,000 samples on either side.
 class KFCurveFilterMatrixConverter : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterMatrixConverter, KFCurveFilter)
 public:
@@ -73,7 +73,7 @@ public:
     KTime GetResamplingPeriod() const { return mResamplingPeriod; }
     void SetResamplingPeriod(const KTime& period) { mResamplingPeriod = period; }
 
-    /// Where the animation is played.
+    /// Where the animation is played; else for as long as it repeats a number of times.
     void SetPlayedSpan(const KTimeSpan& span) { mPlayedSpan = span; }
 
     // These are on at first.
@@ -136,7 +136,7 @@ private:
     class Animation;
 
     bool DoConvert(KFCurveNode& node);
-    KTimeSpan FindSpan(const Animation& animation, const KFCurve* cycle) const;
+    KTimeSpan FindSpan(const Animation& animation, const KTimeSpan& keys, const KFCurve* cycle) const;
     KSdkVector<KTime> GetSampleTimes(const KTimeSpan& span, const KFCurveNode& node) const;
     void ConvertKeys(Animation& animation, const KSdkVector<KTime>& times, const Cell& inverses) const;
     bool KeepsRotationAndScaling() const;

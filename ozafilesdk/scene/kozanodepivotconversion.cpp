@@ -92,17 +92,19 @@ private:
     const KKVTransform* mTransform = nullptr;
 };
 
-/// Where a node's scene says that a take is played; (0, 0) when it doesn't.
-KTimeSpan GetPlayedSpan(const KOzaNode& node, const char* takeName) {
+/// Where a node's scene says that a take is played; else from its first key to its last.
+KTimeSpan GetPlayedSpan(const KOzaNode& node, const KOzaTakeNode& take) {
     const KOzaSdkManager& manager = node.GetSdkManager();
     for (int i = 0; i < manager.GetKOzaSceneCount(); ++i) {
         const KOzaScene& scene = *manager.GetKOzaScene(i);
         const KOzaTakeInfo* info =
-            scene.GetEntity() == node.GetEntity() ? scene.GetTakeInfo(takeName) : nullptr;
-        if (info)
+            scene.GetEntity() == node.GetEntity() ? scene.GetTakeInfo(take.GetName()) : nullptr;
+        if (info && info->mLocalTimeSpan != KTimeSpan())
             return info->mLocalTimeSpan;
     }
-    return {};
+    KTime start = kPlusInfinity, stop = kMinusInfinity;
+    take.GetAnimationInterval(start, stop);
+    return {start, stop};
 }
 
 void SetUp(Converter& converter, double frameRate, bool keyReduce) {
@@ -212,7 +214,7 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter
                 rotation->SetRotationOrder(converter.GetSourceRotationOrder().mOrder);
             // A flat curve that loses its keys gets another default value: here, that of the node at rest.
             converter.SetApplyConstantKeyReducer(reducesKeys && !take.IsDefaultTake());
-            converter.SetPlayedSpan(GetPlayedSpan(node, node.GetTakeNodeName(i)));
+            converter.SetPlayedSpan(GetPlayedSpan(node, take));
             converter.Apply(transform, true);
         }
         for (int axis = 0; axis < 3; ++axis) {
@@ -337,7 +339,13 @@ void RemoveCuttingLimits(KOzaNode& node, LimitOfTransform limit, const char* cha
         (transform.*limit).ModifyFlags(KKVLimit::kAnyAxis & ~flags, false);
         for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
             const KFCurveNode* channel = node.GetTakeNode(i)->FindTransformChannel(channelName);
-            if (channel && channel->GetValueCount() == 3 && IsCut(transform, limit, *channel))
+            if (!channel || channel->GetValueCount() != 3)
+                continue;
+            // The default take has the node at rest, whatever its keys.
+            double rest[KFCurveNode::kMaxLayeredValues] = {};
+            channel->GetValue(rest);
+            if ((i == 0 && IsCut(transform, limit, KgeTVector{rest[0], rest[1], rest[2]})) ||
+                IsCut(transform, limit, *channel))
                 return true;
         }
         return false;

@@ -441,7 +441,10 @@ TEST_F(TakeFiles, OfVersion5ShowWhatPivotsDo) {
         expected.push_back(getMatrices(*node));
     }
     KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZA5Binary);
-    EXPECT_EQ(scene->GetTakeInfo("Walk")->mLocalTimeSpan, KTimeSpan(Seconds(0), Seconds(1e8)));
+    KTime start = kPlusInfinity, stop = kMinusInfinity;
+    scene->SetCurrentTake("Walk");
+    scene->GetRootNode()->GetAnimationInterval(start, stop);
+    EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(0), Seconds(1e8)));
     for (std::size_t i = 0; i < std::size(cases); ++i)
         for (KOzaScene* shown : {scene, &loaded}) {
             const auto matrices = getMatrices(*shown->GetRootNode()->FindChild(cases[i].Name));
