@@ -217,7 +217,7 @@ KStreamOptions* KOzaExporter::GetExportOptions() {
 }
 
 void KOzaExporter::ReleaseExportOptions(KStreamOptions* options) {
-    if (options)
+    if (options && !IsInUse(options))
         options->Destroy();
 }
 

@@ -342,7 +342,7 @@ KStreamOptions* KOzaImporter::GetImportOptions(EStreamOptionsGeneration generati
 }
 
 void KOzaImporter::ReleaseImportOptions(KStreamOptions* options) {
-    if (options)
+    if (options && !IsInUse(options))
         options->Destroy();
 }
 

@@ -163,24 +163,34 @@ bool KOza::CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
             info->FileVersion = kVersion6;
         mVersion = info->FileVersion;
     }
-    mAccess = eCreated;
     mOpenedPath = mFullFileName;
+    // The file would be replaced, which takes no right to write to it.
+    if (access(mOpenedPath, F_OK) == 0 && (FileIsReadOnly(mOpenedPath) || access(mOpenedPath, W_OK) != 0)) {
+        SetError(kOzaErrorNotCreated, "Can't overwrite %s. File is read-only.", mOpenedPath);
+        return false;
+    }
+    mAccess = eCreated;
     OpenForWriting(binary ? "w+b" : "w+t");
     return ProjectWriteHeader(info);
 }
 
-/// An existing file stays as it is until the new one is complete. One that is new stays as far as it came.
+/// An existing file stays as it is until the new one is complete.
 void KOza::OpenForWriting(const char* mode) {
     const bool isNew = access(mOpenedPath, F_OK) != 0;
-    if (mTopLayer && (isNew || mReplacement.Begin(mOpenedPath)))
-        mTopLayer->Open(isNew ? mOpenedPath : mReplacement.GetPath(), mode);
+    if (mTopLayer && mReplacement.Begin(mOpenedPath))
+        mTopLayer->Open(mReplacement.GetPath(), mode);
     mNewFile = isNew ? GetFileNumber(mOpenedPath) : 0;
 }
 
-/// Puts the new file in place of the old one, or removes it when it is not complete.
+/// Puts the new file in place of the old one, or removes it when it is not complete. One that had nothing to
+/// replace stays as far as it came, unless somebody chose to end it.
 void KOza::FinishReplacement() {
     if (IsErrorPending()) {
-        mReplacement.Discard();
+        const bool isOurs = mNewFile == 0 || mNewFile == GetFileNumber(mOpenedPath);
+        if (!isOurs || (mNewFile != 0 && GetLastErrorID() != kOzaErrorCanceled))
+            mReplacement.Release();
+        else
+            mReplacement.Discard();
     } else if (!mReplacement.Finish()) {
         SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
         mError.SetLastErrorString(KString(GetLastErrorString()) + ". What was saved is in " +

@@ -61,6 +61,7 @@ protected:
     // Whether a read or write is in progress here, or anywhere with the scene; then the error says so.
 
     bool IsBusy() { return IsBusy(mCurrentOptions != nullptr); }
+    bool IsInUse(const KStreamOptions* options) const { return options && options == mCurrentOptions; }
     bool IsBusy(const KOzaScene& scene) { return IsBusy(scene.IsHeld()); }
 
     /// Holds memory back for what follows. False, with the error set, when there is none: then don't begin.

@@ -64,6 +64,16 @@ TEST_F(KOzaExporterTest, AFailedExportLeavesTheOlderFile) {
     mExporter->SetFileFormat(KOzaExporter::eOZABinary);
     mExporter->Reset();
     EXPECT_TRUE(ReadFile("scene.oza") == older);
+
+    std::filesystem::permissions(GetPath("scene.oza"), std::filesystem::perms::owner_read);
+    EXPECT_FALSE(mExporter->Export(*mScene));
+    EXPECT_EQ(mExporter->GetLastErrorString(),
+              "Can't overwrite " + GetPath("scene.oza") + ". File is read-only.");
+    EXPECT_TRUE(ReadFile("scene.oza") == older);
+
+    // Nor does it leave half a file where there was none.
+    mExporter->Initialize(GetPath("other.oza").c_str());
+    EXPECT_FALSE(mExporter->Export(*mScene, &foreign));
     EXPECT_EQ(CountFiles(), 1);
 }
 
