@@ -90,10 +90,16 @@ void CopyTranslation(const NodeReference& from, const NodeReference& to) {
             continue;
         const KFCurveWatch sourceWatch(source), copyWatch(copy);
         copy->CopyFrom(source);
-        while (sourceWatch.IsAlive() && copyWatch.IsAlive() && source && copy) {
-            copy->TimeWarpSet(source->TimeWarpGet());
+        // Without a time warp of its own, the channel plays under the nearest one above.
+        KFCurveNode* warped = source;
+        while (sourceWatch.IsAlive() && !warped->TimeWarpGet() && warped->GetParent())
+            warped = warped->GetParent();
+        if (sourceWatch.IsAlive() && copyWatch.IsAlive())
+            copy->TimeWarpSet(warped->TimeWarpGet());
+        while (sourceWatch.IsAlive() && copyWatch.IsAlive() && source->LayerGet() && copy->LayerGet()) {
             source = source->LayerGet();
             copy = copy->LayerGet();
+            copy->TimeWarpSet(source->TimeWarpGet());
         }
     }
 }
