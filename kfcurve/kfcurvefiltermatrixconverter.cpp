@@ -278,12 +278,14 @@ const KFCurve* KFCurveFilterMatrixConverter::Animation::FindCycle(bool withTrans
 
 void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
     const bool isComposed = HasLayersOrTimeWarps();
-    const auto keepsSlope = [isComposed](unsigned extrapolation, unsigned count) {
-        return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless && !isComposed;
-    };
     const KFCurve still;
     for (const Member& member : mMembers) {
         KFCurve& curve = *member.Result;
+        // A single key has no slope.
+        const bool hasSlope = !isComposed && member.Source->KeyGetCount() > 1;
+        const auto keepsSlope = [hasSlope](unsigned extrapolation, unsigned count) {
+            return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless && hasSlope;
+        };
         const KFCurve& model = cycle && !IsFlat(curve) ? *cycle : still;
         if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount())) {
             curve.SetPreExtrapolation(model.GetPreExtrapolation());

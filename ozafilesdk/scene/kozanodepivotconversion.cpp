@@ -355,6 +355,9 @@ void RemoveCuttingLimits(KOzaNode& node, LimitOfTransform limit, const char* cha
         if (isCutBy(flags))
             (node.GetKVTransform().*limit).ModifyFlags(flags, false);
     }
+    // Some cut only together.
+    if (isCutBy(KKVLimit::kAnyAxis))
+        (node.GetKVTransform().*limit).ModifyFlags(KKVLimit::kAnyAxis, false);
 }
 
 /// Keeps the translation within what its limits meant before it was moved.

@@ -114,7 +114,9 @@ TEST_F(KOzaExporterTest, AFullDiskLeavesTheOlderFile) {
             return mExporter->Export(*mScene);
         };
         ASSERT_TRUE(exportWith(RLIM_INFINITY)) << mExporter->GetLastErrorString();
-        const std::size_t needed = ReadFile("scene.oza").size();
+        // In a text, the time of its creation takes more or fewer digits.
+        const bool isText = format == KOzaExporter::eOZAASCII || format == KOzaExporter::eOZA5ASCII;
+        const std::size_t needed = ReadFile("scene.oza").size() - (isText ? 10 : 0);
         WriteFile("scene.oza", "older");
 
         // The last byte counts, too.
