@@ -3,6 +3,7 @@
 #include "kfcurve/kfcurvedistances.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -172,6 +173,16 @@ std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime st
     if (after.Keeps())
         WriteKeptSlope(*result, after, last, stop);
     return result;
+}
+
+bool HaveSameCycle(const KFCurve& a, const KFCurve& b) {
+    const auto describe = [](const KFCurve& curve) {
+        return std::tuple(curve.KeyGetTime(0), curve.KeyGetTime(curve.KeyGetCount() - 1),
+                          curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
+                          curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
+    };
+    return describe(a) == describe(b) && a.GetPreExtrapolation() != kExtrapolationKeepSlope &&
+           a.GetPostExtrapolation() != kExtrapolationKeepSlope;
 }
 
 } // namespace ozaplugins_200602_KFCurve

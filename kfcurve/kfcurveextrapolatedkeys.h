@@ -10,4 +10,8 @@ namespace ozaplugins_200602_KFCurve {
 /// more than an end value: repetitions, and kept slopes. Null when that takes more than kMaxSampleCount keys.
 std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime start, KTime stop);
 
+/// Whether two curves have their keys in the same span, and go on alike beyond it. Curves that keep their
+/// slope don't: each ends at values of its own.
+bool HaveSameCycle(const KFCurve& a, const KFCurve& b);
+
 } // namespace ozaplugins_200602_KFCurve

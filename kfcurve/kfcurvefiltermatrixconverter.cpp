@@ -2,6 +2,7 @@
 
 #include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefilterresample.h"
 #include "kfcurve/kfcurvefilterunroll.h"
@@ -10,7 +11,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <tuple>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -257,19 +257,12 @@ bool KFCurveFilterMatrixConverter::Animation::HasLayersOrTimeWarps() const {
 }
 
 const KFCurve* KFCurveFilterMatrixConverter::Animation::FindCycle(bool withTranslation) const {
-    const auto describe = [](const KFCurve& curve) {
-        return std::tuple(curve.KeyGetTime(0), curve.KeyGetTime(curve.KeyGetCount() - 1),
-                          curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
-                          curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
-    };
     const KFCurve* cycle = nullptr;
     for (int i = withTranslation ? 0 : kAxes; i < 3 * kAxes; ++i) {
         const KFCurve& curve = *mMembers[i].Source;
         if (IsFlat(curve))
             continue;
-        if (!GoesOnBeyondKeys(curve) || curve.GetPreExtrapolation() == kExtrapolationKeepSlope ||
-            curve.GetPostExtrapolation() == kExtrapolationKeepSlope ||
-            (cycle && describe(curve) != describe(*cycle)))
+        if (!GoesOnBeyondKeys(curve) || !HaveSameCycle(curve, cycle ? *cycle : curve))
             return nullptr;
         cycle = &curve;
     }

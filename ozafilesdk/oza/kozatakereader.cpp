@@ -1,6 +1,7 @@
 #include "kbaselib/knamemap.h"
 #include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedistances.h"
+#include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefiltertimeshiftandscale.h"
 #include "kfcurve/kfcurveglobal.h"
@@ -19,7 +20,6 @@
 
 #include <algorithm>
 #include <map>
-#include <tuple>
 
 namespace ozaplugins_200602 {
 
@@ -90,18 +90,6 @@ KTimeSpan GetMovingSpan(const KFCurve& curve) {
     const KTime before(-getReach(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()));
     const KTime behind(getReach(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()));
     return {AddSaturated(keys.GetStart(), before), AddSaturated(keys.GetStop(), behind)};
-}
-
-/// Whether two curves have their keys in the same span, and repeat them alike.
-bool HaveSameCycle(const KFCurve& a, const KFCurve& b) {
-    const auto describe = [](const KFCurve& curve) {
-        return std::make_tuple(GetKeySpan(curve).GetStart(), GetKeySpan(curve).GetStop(),
-                               curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
-                               curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
-    };
-    // A slope that is kept means another value for each.
-    return describe(a) == describe(b) && a.GetPreExtrapolation() != kExtrapolationKeepSlope &&
-           a.GetPostExtrapolation() != kExtrapolationKeepSlope;
 }
 
 /// The keyed curves that say when something happens: those of nodes with all their layers, but in place of
@@ -450,8 +438,8 @@ private:
     void ReadChannels(KOza& file, KOzaTakeNodeContainer& object, KOzaTakeNode& take, const char* kind) {
         KFCurveNode* root = take.GetKFCurveNode();
         const bool isNode = std::strcmp(kind, "Model") == 0;
-        const bool hasPercent = mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0 &&
-                                IsShininessInPercent(file);
+        const bool hasPercent =
+            mContext.IsBeforeVersion6() && std::strcmp(kind, "Material") == 0 && IsShininessInPercent(file);
         while (const KFCurveNode* channel = KFCurveNodeCreate(&file, root, false, true, false)) {
             KFCurve* shininess = hasPercent ? take.GetMaterialShininess() : nullptr;
             if (shininess && channel->FCurveGet() == shininess)
