@@ -86,6 +86,8 @@ bool KFileReplacement::Begin(const KString& name) {
     KString path = ExtractDirectoryFromFilePath(mTarget) + "/.unfinished-XXXXXX";
     const int descriptor = mkstemp(path.Buffer());
     if (descriptor >= 0) {
+        // The old file may be gone when the new one takes its place.
+        fchmod(descriptor, (old.st_mode & 0777) | S_IRUSR | S_IWUSR);
         close(descriptor);
         mPath = path;
     } else if (errno != EACCES && errno != EPERM && errno != EROFS) {

@@ -1,3 +1,4 @@
+#include "kbaselib/ksdkvector.h"
 #include "ozafilesdk/geometry/kozadeformer.h"
 #include "ozafilesdk/geometry/kozageometry.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -97,9 +98,14 @@ void WriteKOzaDeformer(KOzaWriteContext& context, KOzaDeformer& deformer) {
         WriteBinding(file, GetBinding(deformer), nullptr);
 }
 
-void WriteKOzaPose(KOza& file, const KOzaPose& pose) {
-    file.FieldWriteI("NbPoseNodes", pose.GetCount());
-    for (int i = 0; i < pose.GetCount(); ++i) {
+void WriteKOzaPose(KOzaWriteContext& context, const KOzaPose& pose) {
+    KOza& file = context.File;
+    KSdkVector<int> stored;
+    for (int i = 0; i < pose.GetCount(); ++i)
+        if (const KOzaNode* node = pose.GetNode(i); !node || context.IsStored(node))
+            stored.push_back(i);
+    file.FieldWriteI("NbPoseNodes", static_cast<int>(stored.size()));
+    for (const int i : stored) {
         const KOza::WriteBlock block(file, "PoseNode");
         file.FieldWriteC("Node", pose.GetNodeName(i));
         file.FieldWriteDn("Matrix", pose.GetMatrix(i), 16);
@@ -129,7 +135,7 @@ void WritePose(KOzaWriteContext& context) {
             file.FieldWriteI("Version", 100);
             context.WriteProperties(pose);
         }
-        WriteKOzaPose(file, pose);
+        WriteKOzaPose(context, pose);
     }
 }
 

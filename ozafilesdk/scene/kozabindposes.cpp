@@ -73,22 +73,27 @@ void AddSkin(KOzaPose& pose, KOzaNode& node, const KArrayTemplate<KOzaLink*>& li
 } // namespace
 
 void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
-    // What other scenes have in their poses is missing in this one's file.
+    // What other scenes have in their poses is missing in this one's file. A pose that has lost its nodes
+    // takes the new ones.
     KSet scenePoses;
-    for (int i = 0; scene && i < scene->GetPoseCount(); ++i)
-        scenePoses.Add(reinterpret_cast<std::uintptr_t>(scene->GetPose(i)), 1);
+    KOzaPose* pose = nullptr;
+    for (int i = 0; scene && i < scene->GetPoseCount(); ++i) {
+        KOzaPose* known = scene->GetPose(i);
+        if (known && known->IsBindPose() && known->GetCount() == 0)
+            pose = known;
+        else
+            scenePoses.Add(reinterpret_cast<std::uintptr_t>(known), 1);
+    }
     const auto isInScenePose = [&](const KOzaNode& node) {
         return std::ranges::any_of(KOzaPose::GetBindPosesOf(node), [&](const KOzaPose* known) {
             return scenePoses.Get(reinterpret_cast<std::uintptr_t>(known)) != 0;
         });
     };
 
-    KOzaPose* pose = nullptr;
     for (int i = 0; scene && i < GetKOzaNodeCount(); ++i) {
         KOzaNode* node = GetKOzaNode(i);
-        const bool isElsewhere = node->GetEntity() && node->GetEntity() != scene->GetEntity();
         const KArrayTemplate<KOzaLink*> links = GetLinksWithBone(node->GetGeometry());
-        if (isElsewhere || links.GetCount() == 0 || isInScenePose(*node))
+        if (node->GetEntity() != scene->GetEntity() || links.GetCount() == 0 || isInScenePose(*node))
             continue;
         if (!pose) {
             pose = CreateKOzaPose("OzaSDKBindPose", true);

@@ -9,6 +9,7 @@
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
 #include "ozafilesdk/scene/kozacharacterpose.h"
+#include "ozafilesdk/scene/kozapose.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
@@ -260,11 +261,15 @@ TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
     KOzaCharacterLink hips;
     hips.mNode = removed;
     scene->GetCharacter(scene->CreateCharacter("Walker"))->SetCharacterLink(ECharacterNodeId(0), hips);
+    KOzaPose* pose = mManager->CreateKOzaPose("Bound", true);
+    pose->Add("Arm", removed, KOzaMatrix(), false);
+    scene->AddPose(pose);
 
     for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
         KOzaScene& loaded = Reload(*scene, format);
         EXPECT_FALSE(loaded.GetRootNode()->FindChild("Eye")->GetTarget());
         EXPECT_FALSE(loaded.GetCharacter(0)->GetCharacterLink(ECharacterNodeId(0), nullptr));
+        EXPECT_EQ(loaded.GetPose(0)->GetCount(), 0);
     }
 }
 
