@@ -65,6 +65,14 @@ bool IsFlat(const KFCurve& curve) {
     return true;
 }
 
+/// Whether a curve that keeps its slope before its first or behind its last key leads anywhere there.
+bool HasSlopeBeyond(const KFCurve& curve, int endKey) {
+    if (curve.KeyGetCount() < 2)
+        return false;
+    const KTime distance(endKey == 0 ? -KTime::kTicksPerSecond : KTime::kTicksPerSecond);
+    return curve.Evaluate(AddSaturated(curve.KeyGetTime(endKey), distance)) != curve.KeyGetValue(endKey);
+}
+
 /// The span in which nodes and their layers change.
 class ChangingSpan {
 public:
@@ -92,12 +100,16 @@ public:
 private:
     void Add(const KFCurve& curve) {
         const KTime first = curve.KeyGetTime(0), last = curve.KeyGetTime(curve.KeyGetCount() - 1);
-        Start = std::min({Start, first,
-                          GetEnd(first, first - last, curve.GetPreExtrapolation(),
-                                 curve.GetPreExtrapolationCount(), mPlayed.GetStart())});
-        Stop = std::max({Stop, last,
-                         GetEnd(last, last - first, curve.GetPostExtrapolation(),
-                                curve.GetPostExtrapolationCount(), mPlayed.GetStop())});
+        Start = std::min(Start, first);
+        Stop = std::max(Stop, last);
+
+        if (curve.GetPreExtrapolation() != kExtrapolationKeepSlope || HasSlopeBeyond(curve, 0))
+            Start = std::min(Start, GetEnd(first, first - last, curve.GetPreExtrapolation(),
+                                           curve.GetPreExtrapolationCount(), mPlayed.GetStart()));
+        if (curve.GetPostExtrapolation() != kExtrapolationKeepSlope ||
+            HasSlopeBeyond(curve, curve.KeyGetCount() - 1))
+            Stop = std::max(Stop, GetEnd(last, last - first, curve.GetPostExtrapolation(),
+                                         curve.GetPostExtrapolationCount(), mPlayed.GetStop()));
     }
 
     /// Where a curve ends that goes on from its first or last key, by the length of its keys each time.
@@ -274,17 +286,17 @@ void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
     const KFCurve still;
     for (const Member& member : mMembers) {
         KFCurve& curve = *member.Result;
-        // A single key has no slope.
-        const bool hasSlope = !isComposed && member.Source->KeyGetCount() > 1;
-        const auto keepsSlope = [hasSlope](unsigned extrapolation, unsigned count) {
-            return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless && hasSlope;
+        const auto keepsSlope = [&](unsigned extrapolation, unsigned count, int endKey) {
+            return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless &&
+                   !isComposed && HasSlopeBeyond(*member.Source, endKey);
         };
         const KFCurve& model = cycle && !IsFlat(curve) ? *cycle : still;
-        if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount())) {
+        if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(), 0)) {
             curve.SetPreExtrapolation(model.GetPreExtrapolation());
             curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());
         }
-        if (!keepsSlope(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount())) {
+        if (!keepsSlope(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount(),
+                        member.Source->KeyGetCount() - 1)) {
             curve.SetPostExtrapolation(model.GetPostExtrapolation());
             curve.SetPostExtrapolationCount(model.GetPostExtrapolationCount());
         }
@@ -375,7 +387,9 @@ bool KFCurveFilterMatrixConverter::Apply(KFCurve&) { return Apply(nullptr, 0); }
 bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool) {
     const bool isNeeded = mForceApply || mSourceRotationOrder.mOrder != mDestRotationOrder.mOrder ||
                           !MatricesEquivalence(mSource.Matrices, mDestination.Matrices);
-    const bool isConverted = isNeeded ? DoConvert(node) : Fail(eLeftUnchanged, kUnchanged);
+    const bool isConverted = isNeeded
+                                 ? ozaplugins_200602::kWithoutMemory(false, [&] { return DoConvert(node); })
+                                 : Fail(eLeftUnchanged, kUnchanged);
 
     if (mApplyUnroll)
         UnrollRotation(node);
@@ -447,8 +461,8 @@ KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, con
     if (cycle)
         return limit(cycle->KeyGetTime(0), cycle->KeyGetTime(cycle->KeyGetCount() - 1));
 
-    // A take may be played for hours because of one key somewhere else.
-    constexpr std::int64_t mostBeyondKeys = 10000;
+    // A take may be played for days because of one key somewhere else.
+    constexpr std::int64_t mostBeyondKeys = 100000;
     const std::int64_t period =
         std::min(mResamplingPeriod.GetTicks(), kPlusInfinity.GetTicks() / mostBeyondKeys);
     const KTimeSpan changes = animation.GetSpan(mPlayedSpan);

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -73,9 +74,18 @@ void BakeGeometry(const KOzaNode& node, const PivotFrame& source, const PivotFra
     geometry->PivotInit();
 }
 
-/// A converter that starts from what limits leave of the curves.
+/// A converter that starts from what limits leave of the curves, and knows where the takes of a tree are
+/// played.
 class Converter : public KFCurveFilterMatrixConverter {
 public:
+    explicit Converter(KOzaNode* root) : mRoot(root) {}
+
+    void SetTake(const char* name) {
+        const auto known = mPlayedSpans.find(name);
+        SetPlayedSpan(known != mPlayedSpans.end()
+                          ? known->second
+                          : mPlayedSpans.emplace(name, FindPlayedSpan(name)).first->second);
+    }
     /// Null for none.
     void SetLimits(const KKVTransform* transform) { mTransform = transform; }
 
@@ -89,23 +99,31 @@ protected:
     }
 
 private:
+    /// From the first key of the tree to the last, and wherever the scene says.
+    KTimeSpan FindPlayedSpan(const char* takeName) const {
+        KTime start = kPlusInfinity, stop = kMinusInfinity;
+        for (KOzaNodeWalk walk(mRoot); const KOzaNode* node = walk.NextNode();)
+            if (const KOzaTakeNode* take = node->FindTakeNode(takeName))
+                take->GetAnimationInterval(start, stop);
+
+        const KOzaSdkManager& manager = mRoot->GetSdkManager();
+        for (int i = 0; i < manager.GetKOzaSceneCount(); ++i) {
+            const KOzaScene& scene = *manager.GetKOzaScene(i);
+            const KOzaTakeInfo* info =
+                scene.GetEntity() == mRoot->GetEntity() ? scene.GetTakeInfo(takeName) : nullptr;
+            if (info && info->mLocalTimeSpan != KTimeSpan()) {
+                start = std::min(start, info->mLocalTimeSpan.GetStart());
+                stop = std::max(stop, info->mLocalTimeSpan.GetStop());
+            }
+        }
+        return {start, stop};
+    }
+
+    KOzaNode* mRoot;
+    std::map<KString, KTimeSpan, std::less<>, KSdkAllocator<std::pair<const KString, KTimeSpan>>>
+        mPlayedSpans;
     const KKVTransform* mTransform = nullptr;
 };
-
-/// Where a node's scene says that a take is played; else from its first key to its last.
-KTimeSpan GetPlayedSpan(const KOzaNode& node, const KOzaTakeNode& take) {
-    const KOzaSdkManager& manager = node.GetSdkManager();
-    for (int i = 0; i < manager.GetKOzaSceneCount(); ++i) {
-        const KOzaScene& scene = *manager.GetKOzaScene(i);
-        const KOzaTakeInfo* info =
-            scene.GetEntity() == node.GetEntity() ? scene.GetTakeInfo(take.GetName()) : nullptr;
-        if (info && info->mLocalTimeSpan != KTimeSpan())
-            return info->mLocalTimeSpan;
-    }
-    KTime start = kPlusInfinity, stop = kMinusInfinity;
-    take.GetAnimationInterval(start, stop);
-    return {start, stop};
-}
 
 void SetUp(Converter& converter, double frameRate, bool keyReduce) {
     converter.Reset();
@@ -214,7 +232,7 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter
                 rotation->SetRotationOrder(converter.GetSourceRotationOrder().mOrder);
             // A flat curve that loses its keys gets another default value: here, that of the node at rest.
             converter.SetApplyConstantKeyReducer(reducesKeys && !take.IsDefaultTake());
-            converter.SetPlayedSpan(GetPlayedSpan(node, take));
+            converter.SetTake(take.GetName());
             converter.Apply(transform, true);
         }
         for (int axis = 0; axis < 3; ++axis) {
@@ -412,13 +430,16 @@ void ConvertNodeOfOldFile(Converter& converter, KOzaNode& node, EPivotSet target
 /// Calls the conversion for each node of a tree.
 template <typename Conversion>
 void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion convert) {
-    Converter converter;
+    Converter converter(root);
     KArrayTemplate<KPlug*> converted;
-    for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
-        SetUp(converter, frameRate, keyReduce);
-        convert(converter, *node);
-        converted.Add(node->GetPropertyHandler());
-    }
+    kWithoutMemory(false, [&] {
+        for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
+            SetUp(converter, frameRate, keyReduce);
+            convert(converter, *node);
+            converted.Add(node->GetPropertyHandler());
+        }
+        return true;
+    });
 
     // The converter puts new curves in place of the old ones. Whoever hears of the properties' new values may
     // destroy nodes.

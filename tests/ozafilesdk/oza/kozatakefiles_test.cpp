@@ -440,6 +440,11 @@ TEST_F(TakeFiles, OfVersion5ShowWhatPivotsDo) {
         row.Change(*node->GetTakeNode(1));
         expected.push_back(getMatrices(*node));
     }
+    // As after a save before which the take was shorter.
+    KOzaTakeInfo info;
+    info.mName = "Walk";
+    info.mLocalTimeSpan = {Seconds(0), Seconds(1)};
+    scene->SetTakeInfo(info);
     KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZA5Binary);
     KTime start = kPlusInfinity, stop = kMinusInfinity;
     scene->SetCurrentTake("Walk");
