@@ -6,9 +6,11 @@
 #include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/oza/kozasummary.h"
+#include "ozafilesdk/oza/kozatakeblocks.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 
+#include <optional>
 #include <string>
 
 namespace ozaplugins_200602 {
@@ -130,9 +132,14 @@ bool KOzaNativeWriter::CanWrite(const KStreamOptionsOza* options, const IOzaObje
 bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options) {
     // The scene is not to change for a write that is refused.
     KStreamOptionsOza localOptions;
-    if (!CanWrite(ChooseOptions(options, localOptions), mFile))
+    const KStreamOptionsOza* chosen = ChooseOptions(options, localOptions);
+    if (!CanWrite(chosen, mFile))
         return false;
 
+    const KOzaSceneHold hold(scene);
+    std::optional<KOzaTakeSpans> spans;
+    if (chosen->GetOption(KStreamOptionsOza::kAnimation))
+        spans.emplace(scene);
     PreprocessScene(scene);
     const bool written = Write(scene, options, nullptr);
     PostprocessScene(scene);
@@ -167,6 +174,9 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
     if (isNested)
         KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
 
+    std::optional<KOzaTakeSpans> spans;
+    if (isNested && chosen->GetOption(KStreamOptionsOza::kAnimation))
+        spans.emplace(scene);
     mClipCount = 0;
     KOzaWriteContext context{*file, scene, *chosen, mManager, mFrontEnd};
     bool written = WriteSections(context);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/ksdkvector.h"
 #include "ozafilesdk/oza/kozareadcontext.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
 
@@ -14,8 +15,22 @@ inline bool IsShininessInPercent(const KOza& file) {
     return file.ProjectGetSectionVersion(file.ProjectGetCurrentSection()) > 2999;
 }
 
-/// What the scene says of a take. It keeps the spans that it did not know yet.
-KOzaTakeInfo DescribeTake(KOzaScene& scene, const KString& name);
+/// Has a scene describe each of its takes, with the span from the first key to the last where nobody gave
+/// one, up to the end of the scope. What files need may become keys outside it meanwhile.
+class KOzaTakeSpans {
+public:
+    explicit KOzaTakeSpans(KOzaScene& scene);
+    ~KOzaTakeSpans();
+    KOzaTakeSpans(const KOzaTakeSpans&) = delete;
+    KOzaTakeSpans& operator=(const KOzaTakeSpans&) = delete;
+
+private:
+    KOzaScene& mScene;
+    /// Those without a span of their own.
+    KSdkVector<KOzaTakeInfo> mFormerInfos;
+};
+
+/// Needs the spans above.
 void WriteAnimation(KOzaWriteContext& context);
 /// Fills AnimatedTextures and AnimatedMaterials.
 void FindAnimatedChannels(KOzaWriteContext& context);

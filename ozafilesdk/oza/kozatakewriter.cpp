@@ -159,9 +159,11 @@ KSdkVector<KString> GetStoredNames(const KOza& file, const KArrayTemplate<KStrin
 
 void WriteTake(KOzaWriteContext& context, const KString& name, const KString& storedName) {
     KOzaScene& scene = context.Scene;
-    const KOzaTakeInfo info = DescribeTake(scene, name);
-    if (!info.mSelect)
+    const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(name);
+    if (!known || !known->mSelect)
         return;
+    // Whoever hears of the progress may change it.
+    const KOzaTakeInfo info = *known;
 
     KOzaEntity& entity = *scene.GetEntity();
     if (!context.BeginProgress(KString("Storing take ") + name, scene.GetRootNode()->GetChildCount(true) +
@@ -194,19 +196,34 @@ bool IsVectorAnimated(const KOzaTakeNodeContainer& object, const char* name) {
 
 } // namespace
 
-KOzaTakeInfo DescribeTake(KOzaScene& scene, const KString& name) {
-    const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(name);
-    KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
-    info.mName = name;
-    if (!info.mSelect || !(IsEmpty(info.mLocalTimeSpan) || IsEmpty(info.mReferenceTimeSpan)))
-        return info;
+KOzaTakeSpans::KOzaTakeSpans(KOzaScene& scene) : mScene(scene) {
+    KArrayTemplate<KString*> names;
+    scene.FillTakeNameArray(names);
+    for (const KString* name : names) {
+        const KOzaTakeInfo* known = std::as_const(scene).GetTakeInfo(*name);
+        KOzaTakeInfo info = known ? *known : KOzaTakeInfo();
+        info.mName = *name;
+        const bool isComplete = !IsEmpty(info.mLocalTimeSpan) && !IsEmpty(info.mReferenceTimeSpan);
+        if (*name == "Default" || !info.mSelect || isComplete)
+            continue;
+        mFormerInfos.push_back(info);
+        const KTimeSpan span = GetSpan(scene, *name);
+        for (KTimeSpan* missing : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
+            if (IsEmpty(*missing))
+                *missing = span;
+        scene.SetTakeInfo(info);
+    }
+    DeleteAndClear(names);
+}
 
-    const KTimeSpan span = GetSpan(scene, name);
-    for (KTimeSpan* missing : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
-        if (IsEmpty(*missing))
-            *missing = span;
-    scene.SetTakeInfo(info);
-    return info;
+KOzaTakeSpans::~KOzaTakeSpans() {
+    for (const KOzaTakeInfo& former : mFormerInfos) {
+        const KOzaTakeInfo* known = std::as_const(mScene).GetTakeInfo(former.mName);
+        KOzaTakeInfo info = known ? *known : former;
+        info.mLocalTimeSpan = former.mLocalTimeSpan;
+        info.mReferenceTimeSpan = former.mReferenceTimeSpan;
+        mScene.SetTakeInfo(info);
+    }
 }
 
 void WriteAnimation(KOzaWriteContext& context) {

@@ -119,16 +119,6 @@ void WriteSceneGenericPersistenceSection(KOzaWriteContext& context) {
     WriteSceneInfo(context.File, scene.GetSceneInfo());
 }
 
-/// Notes where each take is played, before pivots become keys outside that span.
-void KeepTakeSpans(KOzaScene& scene) {
-    KArrayTemplate<KString*> names;
-    scene.FillTakeNameArray(names);
-    for (const KString* name : names)
-        if (*name != "Default")
-            DescribeTake(scene, *name);
-    DeleteAndClear(names);
-}
-
 /// The frame rate for converted animation. One that gives no whole tick cannot be sampled with.
 double GetSamplingRate(double frameRate) {
     const double ticks = KTime::kTicksPerSecond / frameRate;
@@ -143,7 +133,6 @@ KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
 }
 
 bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
-    KeepTakeSpans(scene);
     scene.GetRootNode()->BakePivots(GetSamplingRate(mPivotFrameRate), true, true);
 
     using Renamer = KOzaSceneRenamer;

@@ -76,7 +76,7 @@ void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
     // What other scenes have in their poses is missing in this one's file. A pose that has lost its nodes
     // takes the new ones.
     KSet scenePoses;
-    KOzaPose* pose = nullptr;
+    KOzaPose *pose = nullptr, *newPose = nullptr;
     for (int i = 0; scene && i < scene->GetPoseCount(); ++i) {
         KOzaPose* known = scene->GetPose(i);
         if (known && known->IsBindPose() && known->GetCount() == 0)
@@ -96,13 +96,16 @@ void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
         if (node->GetEntity() != scene->GetEntity() || links.GetCount() == 0 || isInScenePose(*node))
             continue;
         if (!pose) {
-            pose = CreateKOzaPose("OzaSDKBindPose", true);
+            pose = newPose = CreateKOzaPose("OzaSDKBindPose", true);
             if (!pose)
                 return;
             scene->AddPose(pose);
         }
         AddSkin(*pose, *node, links);
     }
+    // Other poses may have refused all of it.
+    if (newPose && newPose->GetCount() == 0)
+        DestroyKOzaPose(newPose);
 }
 
 int KOzaSdkManager::GetBindPoseCount(KOzaScene* scene) {

@@ -21,8 +21,7 @@ public:
     /// The animation of takes that are not selected is not imported.
     bool mSelect = true;
 
-    /// From 0 to 0 means that there is none: writers then take that of the animation, and keep it here. After
-    /// a save, whoever adds keys outside it sets it anew.
+    /// From 0 to 0 means that there is none: writers then take that of the animation.
     KTimeSpan mLocalTimeSpan;
     KTimeSpan mReferenceTimeSpan;
 
