@@ -462,7 +462,7 @@ KTimeSpan KFCurveFilterMatrixConverter::FindSpan(const Animation& animation, con
         return limit(cycle->KeyGetTime(0), cycle->KeyGetTime(cycle->KeyGetCount() - 1));
 
     // A take may be played for days because of one key somewhere else.
-    constexpr std::int64_t mostBeyondKeys = 100000;
+    constexpr std::int64_t mostBeyondKeys = 20000;
     const std::int64_t period =
         std::min(mResamplingPeriod.GetTicks(), kPlusInfinity.GetTicks() / mostBeyondKeys);
     const KTimeSpan changes = animation.GetSpan(mPlayedSpan);

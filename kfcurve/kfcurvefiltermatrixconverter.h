@@ -27,7 +27,7 @@ using ozaplugins_200602::KSdkVector;
 /// Y and Z of "T", "R" and "S", and a resampling period.
 ///
 /// What goes on beyond its keys still does when all curves repeat together; else it is sampled as far as it
-/// is played, but for no more than 100,000 samples on either side.
+/// is played, but for no more than 20,000 samples on either side.
 class KFCurveFilterMatrixConverter : public KFCurveFilter {
     K_DECLARE_CLASS(KFCurveFilterMatrixConverter, KFCurveFilter)
 public:

@@ -99,10 +99,13 @@ protected:
     }
 
 private:
-    /// From the first key of the tree to the last, and wherever the scene says.
+    /// From the first key of all nodes to the last, and wherever the scene says.
     KTimeSpan FindPlayedSpan(const char* takeName) const {
         KTime start = kPlusInfinity, stop = kMinusInfinity;
-        for (KOzaNodeWalk walk(mRoot); const KOzaNode* node = walk.NextNode();)
+        KOzaNode* top = mRoot;
+        while (top->GetParent())
+            top = top->GetParent();
+        for (KOzaNodeWalk walk(top); const KOzaNode* node = walk.NextNode();)
             if (const KOzaTakeNode* take = node->FindTakeNode(takeName))
                 take->GetAnimationInterval(start, stop);
 
@@ -120,7 +123,7 @@ private:
     }
 
     KOzaNode* mRoot;
-    std::map<KString, KTimeSpan, std::less<>, KSdkAllocator<std::pair<const KString, KTimeSpan>>>
+    std::map<KString, KTimeSpan, std::less<KString>, KSdkAllocator<std::pair<const KString, KTimeSpan>>>
         mPlayedSpans;
     const KKVTransform* mTransform = nullptr;
 };
