@@ -175,7 +175,7 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
         KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
 
     std::optional<KOzaTakeSpans> spans;
-    if (isNested && chosen->GetOption(KStreamOptionsOza::kAnimation))
+    if (chosen->GetOption(KStreamOptionsOza::kAnimation))
         spans.emplace(scene);
     mClipCount = 0;
     KOzaWriteContext context{*file, scene, *chosen, mManager, mFrontEnd};

@@ -1,3 +1,4 @@
+#include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefiltermatrixconverter.h"
 #include "kfcurve/kfcurvenode.h"
 #include "ozafilesdk/geometry/kozageometry.h"
@@ -215,12 +216,51 @@ void PassTimeWarpOn(KFCurveNode& node) {
     node.TimeWarpSet(nullptr);
 }
 
+/// Removes keys that add nothing from the transform of a take. Where there were keys before it was converted,
+/// the first and the last stay, as they tell how long the animation is.
+class KeyReducer {
+public:
+    explicit KeyReducer(const KOzaTakeNode& take) {
+        for (const char* name : {"T", "R", "S"}) {
+            const KFCurveNode* channel = take.FindTransformChannel(name);
+            for (int i = 0; channel && !channel->GetUseQuaternion() && i < channel->GetCount(); ++i) {
+                const KFCurve* curve = channel->Get(i)->FCurveGet();
+                mMembers.emplace_back(channel->Get(i), curve && curve->KeyGetCount() > 0);
+            }
+        }
+    }
+    void Apply() const {
+        KFCurveFilterConstantKeyReducer reducer;
+        for (const auto& [member, hadKeys] : mMembers) {
+            reducer.SetKeepFirstAndLastKeys(hadKeys);
+            reducer.Apply(*member, false);
+        }
+    }
+
+private:
+    KSdkVector<std::pair<KFCurveNode*, bool>> mMembers;
+};
+
+/// Whether what a node shows depends on more than its keys.
+bool GoesOnBeyondKeys(const KFCurveNode& node) {
+    const KFCurve* curve = node.FCurveGet();
+    if (node.LayerGet() || node.TimeWarpGet() ||
+        (curve && (curve->GetPreExtrapolation() != kExtrapolationConstant ||
+                   curve->GetPostExtrapolation() != kExtrapolationConstant)))
+        return true;
+    for (int i = 0; i < node.GetCount(); ++i)
+        if (GoesOnBeyondKeys(*node.Get(i)))
+            return true;
+    return false;
+}
+
 /// Runs the converter, when it is needed, over the transform of every take, and moves the translation.
 void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter, bool isNeeded) {
     node.InvalidateEvaluation();
     if (!isNeeded && shift == KOzaVector4())
         return;
     const bool reducesKeys = converter.GetApplyConstantKeyReducer();
+    converter.SetApplyConstantKeyReducer(false);
     for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
         KOzaTakeNode& take = *node.GetTakeNode(i);
         KFCurve* const curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
@@ -233,10 +273,13 @@ void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter
             PassTimeWarpOn(transform);
             if (KFCurveNode* rotation = transform.FindRecursive("R"))
                 rotation->SetRotationOrder(converter.GetSourceRotationOrder().mOrder);
-            // A flat curve that loses its keys gets another default value: here, that of the node at rest.
-            converter.SetApplyConstantKeyReducer(reducesKeys && !take.IsDefaultTake());
-            converter.SetTake(take.GetName());
+            if (GoesOnBeyondKeys(transform))
+                converter.SetTake(take.GetName());
+            const KeyReducer reducer(take);
             converter.Apply(transform, true);
+            // A flat curve that loses its keys gets another default value: here, that of the node at rest.
+            if (reducesKeys && !take.IsDefaultTake())
+                reducer.Apply();
         }
         for (int axis = 0; axis < 3; ++axis) {
             if (shift[axis] != 0.0)

@@ -173,5 +173,18 @@ TEST_F(KOzaNodePivotConversionTest, CurvesStayAndTellNobody) {
     curve->CallbackUnregister(count, &eventCount);
 }
 
+TEST_F(KOzaNodePivotConversionTest, APoseThatIsHeldStillTakesItsTime) {
+    KOzaNode* node = CreateNode("Node");
+    node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
+    KFCurve* curve = node->CreateTakeNode("Take")->GetEulerRotationX();
+    for (const auto& [frame, value] : {std::pair(0, 10.0F), {10, 90.0F}, {100, 90.0F}})
+        curve->KeyInsertValue(GetFrame(frame), value);
+    node->BakePivots(30, true, false);
+    KTime start = GetFrame(50), stop = start;
+    node->GetTakeNode(1)->GetAnimationInterval(start, stop);
+    EXPECT_EQ(start, GetFrame(0));
+    EXPECT_EQ(stop, GetFrame(100));
+}
+
 } // namespace
 } // namespace ozaplugins_200602
