@@ -217,36 +217,54 @@ void PassTimeWarpOn(KFCurveNode& node) {
 }
 
 /// Removes keys that add nothing from the transform of a take. Where there were keys before it was converted,
-/// the first and the last stay, as they tell how long the animation is.
+/// there still are at the first and the last of these, as they tell how long the animation is.
 class KeyReducer {
 public:
     explicit KeyReducer(const KOzaTakeNode& take) {
         for (const char* name : {"T", "R", "S"}) {
-            const KFCurveNode* channel = take.FindTransformChannel(name);
+            KFCurveNode* channel = take.FindTransformChannel(name);
             for (int i = 0; channel && !channel->GetUseQuaternion() && i < channel->GetCount(); ++i) {
                 const KFCurve* curve = channel->Get(i)->FCurveGet();
-                mMembers.emplace_back(channel->Get(i), curve && curve->KeyGetCount() > 0);
+                Member& member = mMembers.emplace_back(channel->Get(i));
+                if (curve && curve->KeyGetCount() > 0) {
+                    member.First = curve->KeyGetTime(0);
+                    member.Last = curve->KeyGetTime(curve->KeyGetCount() - 1);
+                }
             }
         }
     }
     void Apply() const {
         KFCurveFilterConstantKeyReducer reducer;
-        for (const auto& [member, hadKeys] : mMembers) {
+        for (const Member& member : mMembers) {
+            const bool hadKeys = member.First <= member.Last;
             reducer.SetKeepFirstAndLastKeys(hadKeys);
-            reducer.Apply(*member, false);
+            reducer.Apply(*member.Node, false);
+            KFCurve* curve = member.Node->FCurveGet();
+            if (hadKeys && curve && curve->KeyGetCount() > 0 && !GoesOn(*curve))
+                for (const KTime end : {member.First, member.Last})
+                    if (end < curve->KeyGetTime(0) || end > curve->KeyGetTime(curve->KeyGetCount() - 1))
+                        curve->KeyInsertValue(end, curve->Evaluate(end));
         }
     }
 
+    static bool GoesOn(const KFCurve& curve) {
+        return curve.GetPreExtrapolation() != kExtrapolationConstant ||
+               curve.GetPostExtrapolation() != kExtrapolationConstant;
+    }
+
 private:
-    KSdkVector<std::pair<KFCurveNode*, bool>> mMembers;
+    struct Member {
+        explicit Member(KFCurveNode* node) : Node(node) {}
+        KFCurveNode* Node;
+        KTime First = kPlusInfinity, Last = kMinusInfinity;
+    };
+    KSdkVector<Member> mMembers;
 };
 
 /// Whether what a node shows depends on more than its keys.
 bool GoesOnBeyondKeys(const KFCurveNode& node) {
     const KFCurve* curve = node.FCurveGet();
-    if (node.LayerGet() || node.TimeWarpGet() ||
-        (curve && (curve->GetPreExtrapolation() != kExtrapolationConstant ||
-                   curve->GetPostExtrapolation() != kExtrapolationConstant)))
+    if (node.LayerGet() || node.TimeWarpGet() || (curve && KeyReducer::GoesOn(*curve)))
         return true;
     for (int i = 0; i < node.GetCount(); ++i)
         if (GoesOnBeyondKeys(*node.Get(i)))

@@ -174,16 +174,25 @@ TEST_F(KOzaNodePivotConversionTest, CurvesStayAndTellNobody) {
 }
 
 TEST_F(KOzaNodePivotConversionTest, APoseThatIsHeldStillTakesItsTime) {
-    KOzaNode* node = CreateNode("Node");
-    node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
-    KFCurve* curve = node->CreateTakeNode("Take")->GetEulerRotationX();
-    for (const auto& [frame, value] : {std::pair(0, 10.0F), {10, 90.0F}, {100, 90.0F}})
-        curve->KeyInsertValue(GetFrame(frame), value);
-    node->BakePivots(30, true, false);
-    KTime start = GetFrame(50), stop = start;
-    node->GetTakeNode(1)->GetAnimationInterval(start, stop);
-    EXPECT_EQ(start, GetFrame(0));
-    EXPECT_EQ(stop, GetFrame(100));
+    for (const bool isBesideALoop : {false, true}) {
+        KOzaNode* node = CreateNode("Node");
+        node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
+        KOzaTakeNode* take = node->CreateTakeNode("Take");
+        KFCurve* moving = isBesideALoop ? take->GetEulerRotationZ() : take->GetEulerRotationX();
+        moving->KeyInsertValue(GetFrame(0), 10);
+        moving->KeyInsertValue(GetFrame(10), 90);
+        if (isBesideALoop) {
+            moving->SetPostExtrapolation(ozaplugins_200602_KFCurve::kExtrapolationRepetition);
+            moving->SetPostExtrapolationCount(ozaplugins_200602_KFCurve::kExtrapolationEndless);
+            take->GetEulerRotationX()->KeyInsertValue(GetFrame(0), 90);
+        }
+        take->GetEulerRotationX()->KeyInsertValue(GetFrame(100), 90);
+        node->BakePivots(30, true, false);
+        KTime start = GetFrame(50), stop = start;
+        take->GetAnimationInterval(start, stop);
+        EXPECT_EQ(start, GetFrame(0)) << isBesideALoop;
+        EXPECT_EQ(stop, GetFrame(100)) << isBesideALoop;
+    }
 }
 
 } // namespace
