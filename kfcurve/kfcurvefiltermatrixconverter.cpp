@@ -283,6 +283,9 @@ const KFCurve* KFCurveFilterMatrixConverter::Animation::FindCycle(bool withTrans
 
 void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
     const bool isComposed = HasLayersOrTimeWarps();
+    // Angles that mean the same rotation may share a turn in another way.
+    const bool isTurning = std::any_of(mMembers + kAxes, mMembers + 2 * kAxes,
+                                       [](const Member& member) { return !IsFlat(*member.Result); });
     const KFCurve still;
     for (const Member& member : mMembers) {
         KFCurve& curve = *member.Result;
@@ -290,7 +293,8 @@ void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
             return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless &&
                    !isComposed && HasSlopeBeyond(*member.Source, endKey);
         };
-        const KFCurve& model = cycle && !IsFlat(curve) ? *cycle : still;
+        const bool isRotation = &member >= mMembers + kAxes && &member < mMembers + 2 * kAxes;
+        const KFCurve& model = cycle && (isRotation ? isTurning : !IsFlat(curve)) ? *cycle : still;
         if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(), 0)) {
             curve.SetPreExtrapolation(model.GetPreExtrapolation());
             curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());

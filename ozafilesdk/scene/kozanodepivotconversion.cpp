@@ -216,35 +216,42 @@ void PassTimeWarpOn(KFCurveNode& node) {
     node.TimeWarpSet(nullptr);
 }
 
-/// Removes keys that add nothing from the transform of a take. Where there were keys before it was converted,
-/// there still are at the first and the last of these, as they tell how long the animation is.
+/// Removes keys that add nothing from the transform of a take. Its first and its last key tell how long the
+/// animation is, so there are some at their times afterwards, too.
 class KeyReducer {
 public:
     explicit KeyReducer(const KOzaTakeNode& take) {
         for (const char* name : {"T", "R", "S"}) {
             KFCurveNode* channel = take.FindTransformChannel(name);
             for (int i = 0; channel && !channel->GetUseQuaternion() && i < channel->GetCount(); ++i) {
-                const KFCurve* curve = channel->Get(i)->FCurveGet();
-                Member& member = mMembers.emplace_back(channel->Get(i));
-                if (curve && curve->KeyGetCount() > 0) {
-                    member.First = curve->KeyGetTime(0);
-                    member.Last = curve->KeyGetTime(curve->KeyGetCount() - 1);
-                }
+                KFCurveNode* node = channel->Get(i);
+                const bool hasKeys = node->FCurveGet() && node->FCurveGet()->KeyGetCount() > 0;
+                mMembers.emplace_back(node, hasKeys);
+                // Under a time warp, keys are at other times than what they show.
+                if (hasKeys && !channel->TimeWarpGet() && !node->TimeWarpGet())
+                    Widen(mSpan, *node->FCurveGet());
             }
         }
     }
+
     void Apply() const {
         KFCurveFilterConstantKeyReducer reducer;
-        for (const Member& member : mMembers) {
-            const bool hadKeys = member.First <= member.Last;
+        KTimeSpan span = kNoSpan;
+        KFCurve* still = nullptr;
+        for (const auto& [node, hadKeys] : mMembers) {
             reducer.SetKeepFirstAndLastKeys(hadKeys);
-            reducer.Apply(*member.Node, false);
-            KFCurve* curve = member.Node->FCurveGet();
-            if (hadKeys && curve && curve->KeyGetCount() > 0 && !GoesOn(*curve))
-                for (const KTime end : {member.First, member.Last})
-                    if (end < curve->KeyGetTime(0) || end > curve->KeyGetTime(curve->KeyGetCount() - 1))
-                        curve->KeyInsertValue(end, curve->Evaluate(end));
+            reducer.Apply(*node, false);
+            KFCurve* curve = node->FCurveGet();
+            if (curve && curve->KeyGetCount() > 0)
+                Widen(span, *curve);
+            if (curve && IsStill(*curve) && (!still || (hadKeys && still->KeyGetCount() == 0)))
+                still = curve;
         }
+        // Where all that moves repeats a shorter time, a channel that stands still takes the keys.
+        for (const KTime end : {mSpan.GetStart(), mSpan.GetStop()})
+            if (still && mSpan.GetStart() <= mSpan.GetStop() &&
+                (end < span.GetStart() || end > span.GetStop()))
+                still->KeyInsertValue(end, still->Evaluate(end));
     }
 
     static bool GoesOn(const KFCurve& curve) {
@@ -253,12 +260,20 @@ public:
     }
 
 private:
-    struct Member {
-        explicit Member(KFCurveNode* node) : Node(node) {}
-        KFCurveNode* Node;
-        KTime First = kPlusInfinity, Last = kMinusInfinity;
-    };
-    KSdkVector<Member> mMembers;
+    static constexpr KTimeSpan kNoSpan{kPlusInfinity, kMinusInfinity};
+
+    static void Widen(KTimeSpan& span, const KFCurve& curve) {
+        span = {std::min(span.GetStart(), curve.KeyGetTime(0)),
+                std::max(span.GetStop(), curve.KeyGetTime(curve.KeyGetCount() - 1))};
+    }
+    static bool IsStill(const KFCurve& curve) {
+        const int count = curve.KeyGetCount();
+        return !GoesOn(curve) &&
+               (count == 0 || (count <= 2 && curve.KeyGetValue(0) == curve.KeyGetValue(count - 1)));
+    }
+
+    KSdkVector<std::pair<KFCurveNode*, bool>> mMembers;
+    KTimeSpan mSpan = kNoSpan;
 };
 
 /// Whether what a node shows depends on more than its keys.
