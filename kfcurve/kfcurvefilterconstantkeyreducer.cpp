@@ -2,6 +2,7 @@
 
 #include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedeviation.h"
+#include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kfcurve/kfcurveplotting.h"
 
@@ -68,11 +69,7 @@ KSdkVector<bool> KFCurveFilterConstantKeyReducer::FindConstantKeys(const KFCurve
     // Where the curve goes on outside of its keys, both ends tell how far; a slope needs the keys that make
     // it.
     const int last = curve.KeyGetCount() - 1;
-    const auto goesOn = [](unsigned type, unsigned count) {
-        return count != 0 && type >= kExtrapolationRepetition && type <= kExtrapolationKeepSlope;
-    };
-    if (goesOn(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()) ||
-        goesOn(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()))
+    if (GoesOnBeyondKeys(curve))
         for (const int key : {0, std::min(1, last), std::max(last - 1, 0), last})
             isConstant[key] = false;
     return isConstant;

@@ -48,14 +48,6 @@ KTime GetMultipleBefore(KTime time, KTime period) {
     return AddSaturated(KTime(time.GetTicks() - rest), KTime(rest < 0 ? -period.GetTicks() : 0));
 }
 
-bool GoesOn(unsigned extrapolation, unsigned count) {
-    return count > 0 && extrapolation >= kExtrapolationRepetition && extrapolation <= kExtrapolationKeepSlope;
-}
-bool GoesOnBeyondKeys(const KFCurve& curve) {
-    return GoesOn(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount()) ||
-           GoesOn(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
-}
-
 bool IsFlat(const KFCurve& curve) {
     for (int key = 0; key < curve.KeyGetCount() - 1; ++key) {
         const KFCurveRange range = GetValueRange(curve, key);

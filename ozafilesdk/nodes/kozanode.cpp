@@ -465,6 +465,14 @@ bool KOzaNode::GetAnimationInterval(KTime& start, KTime& stop) {
     return GetAnimationIntervalRecursive(start, stop);
 }
 
+bool KOzaNode::GetAnimationInterval(const char* takeName, KTime& start, KTime& stop) {
+    bool hasKeys = false;
+    for (KOzaNodeWalk walk(this); const KOzaNode* node = walk.NextNode();)
+        if (const KOzaTakeNode* take = node->FindTakeNode(takeName))
+            hasKeys |= take->GetAnimationInterval(start, stop);
+    return hasKeys;
+}
+
 void KOzaNode::AddChannels(KOzaTakeNode* takeNode) {
     constexpr struct {
         const char* Property;

@@ -156,6 +156,8 @@ public:
     /// Also covers everything below the node.
     bool GetAnimationInterval(KTime& start, KTime& stop) override;
     bool GetAnimationIntervalRecursive(KTime& start, KTime& stop);
+    /// The same in a take of that name, whichever is current.
+    bool GetAnimationInterval(const char* takeName, KTime& start, KTime& stop);
     void AddChannels(KOzaTakeNode* takeNode) override;
 
     // Properties.

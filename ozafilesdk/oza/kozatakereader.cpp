@@ -82,8 +82,8 @@ KTimeSpan GetMovingSpan(const KFCurve& curve) {
     const std::uint64_t length = GetTicksBetween(keys.GetStart(), keys.GetStop());
     const auto getReach = [&](unsigned type, unsigned count) {
         std::int64_t reach = 0;
-        const bool goesOn = type >= kExtrapolationRepetition && type <= kExtrapolationKeepSlope;
-        if (goesOn && length > 0 && (count > mostCounted || __builtin_mul_overflow(length, count, &reach)))
+        if (GoesOn(type, count) && length > 0 &&
+            (count > mostCounted || __builtin_mul_overflow(length, count, &reach)))
             return kPlusInfinity.GetTicks();
         return reach;
     };

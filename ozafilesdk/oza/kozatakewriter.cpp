@@ -133,13 +133,9 @@ bool IsEmpty(const KTimeSpan& span) { return span.GetStart() == KTime(0) && span
 KTimeSpan GetSpan(const KOzaScene& scene, const KString& takeName) {
     KTime start = kPlusInfinity;
     KTime stop = kMinusInfinity;
-    const auto widen = [&](const KOzaNode* node) {
-        if (const KOzaTakeNode* take = node ? node->FindTakeNode(takeName) : nullptr)
-            take->GetAnimationInterval(start, stop);
-    };
-    widen(scene.GetCameraSwitcher());
-    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();)
-        widen(node);
+    for (KOzaNode* node : {scene.GetCameraSwitcher(), scene.GetRootNode()})
+        if (node)
+            node->GetAnimationInterval(takeName, start, stop);
     return start > stop ? KTimeSpan(KTime(0), KTime(KTime::kTicksPerSecond)) : KTimeSpan(start, stop);
 }
 

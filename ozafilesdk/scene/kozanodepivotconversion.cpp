@@ -1,16 +1,11 @@
-#include "kfcurve/kfcurvefilterconstantkeyreducer.h"
-#include "kfcurve/kfcurvefiltermatrixconverter.h"
 #include "kfcurve/kfcurvenode.h"
 #include "ozafilesdk/geometry/kozageometry.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
-#include "ozafilesdk/nodes/kozasdkmanager.h"
-#include "ozafilesdk/scene/kozascene.h"
-#include "ozafilesdk/scene/kozatakeinfo.h"
+#include "ozafilesdk/scene/kozatransformconverter.h"
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -75,107 +70,6 @@ void BakeGeometry(const KOzaNode& node, const PivotFrame& source, const PivotFra
     geometry->PivotInit();
 }
 
-/// A converter that starts from what limits leave of the curves, and knows where the takes of a tree are
-/// played.
-class Converter : public KFCurveFilterMatrixConverter {
-public:
-    explicit Converter(KOzaNode* root) : mRoot(root) {}
-
-    void SetTake(const char* name) {
-        const auto known = mPlayedSpans.find(name);
-        SetPlayedSpan(known != mPlayedSpans.end()
-                          ? known->second
-                          : mPlayedSpans.emplace(name, FindPlayedSpan(name)).first->second);
-    }
-    /// Null for none.
-    void SetLimits(const KKVTransform* transform) { mTransform = transform; }
-
-protected:
-    void Limit(KgeTVector& T, KgeRVector& R, KgeSVector& S) const override {
-        if (!mTransform)
-            return;
-        mTransform->mTranslationLimit.Clamp(T);
-        mTransform->ClampRotation(R);
-        mTransform->mScalingLimit.Clamp(S);
-    }
-
-private:
-    /// From the first key of all nodes to the last, and wherever the scene says.
-    KTimeSpan FindPlayedSpan(const char* takeName) const {
-        KTime start = kPlusInfinity, stop = kMinusInfinity;
-        KOzaNode* top = mRoot;
-        while (top->GetParent())
-            top = top->GetParent();
-        for (KOzaNodeWalk walk(top); const KOzaNode* node = walk.NextNode();)
-            if (const KOzaTakeNode* take = node->FindTakeNode(takeName))
-                take->GetAnimationInterval(start, stop);
-
-        const KOzaSdkManager& manager = mRoot->GetSdkManager();
-        for (int i = 0; i < manager.GetKOzaSceneCount(); ++i) {
-            const KOzaScene& scene = *manager.GetKOzaScene(i);
-            const KOzaTakeInfo* info =
-                scene.GetEntity() == mRoot->GetEntity() ? scene.GetTakeInfo(takeName) : nullptr;
-            if (info && info->mLocalTimeSpan != KTimeSpan()) {
-                start = std::min(start, info->mLocalTimeSpan.GetStart());
-                stop = std::max(stop, info->mLocalTimeSpan.GetStop());
-            }
-        }
-        return {start, stop};
-    }
-
-    KOzaNode* mRoot;
-    std::map<KString, KTimeSpan, std::less<KString>, KSdkAllocator<std::pair<const KString, KTimeSpan>>>
-        mPlayedSpans;
-    const KKVTransform* mTransform = nullptr;
-};
-
-void SetUp(Converter& converter, double frameRate, bool keyReduce) {
-    converter.Reset();
-    KTime period;
-    period.SetSecondDouble(1.0 / frameRate);
-    converter.SetResamplingPeriod(period);
-    converter.SetApplyConstantKeyReducer(keyReduce);
-    converter.SetResampleTranslation(false);
-    converter.SetLimits(nullptr);
-}
-
-/// Nobody hears of what becomes of a take's curves while it lives: who did might destroy them. The properties
-/// follow when the whole tree is converted.
-class QuietCurves {
-public:
-    explicit QuietCurves(KFCurveNode& root) : mRoot(root) { Begin(mRoot); }
-    ~QuietCurves() { End(mRoot); }
-    QuietCurves(const QuietCurves&) = delete;
-    QuietCurves& operator=(const QuietCurves&) = delete;
-
-private:
-    static void Begin(KFCurveNode& node) {
-        node.CallbackEnable(false);
-        if (KFCurve* curve = node.FCurveGet())
-            curve->KeyModifyBegin();
-        for (int i = 0; i < node.GetCount(); ++i)
-            Begin(*node.Get(i));
-    }
-    static void End(KFCurveNode& node) {
-        node.CallbackClear();
-        node.CallbackEnable(true);
-        if (KFCurve* curve = node.FCurveGet()) {
-            curve->CallbackClear();
-            curve->KeyModifyEnd();
-        }
-        for (int i = 0; i < node.GetCount(); ++i)
-            End(*node.Get(i));
-    }
-
-    KFCurveNode& mRoot;
-};
-
-void MoveCurve(KFCurve& curve, double shift) {
-    curve.SetValue(static_cast<float>(curve.GetValue() + shift));
-    for (int key = 0; key < curve.KeyGetCount(); ++key)
-        curve.KeyIncValue(key, static_cast<float>(shift));
-}
-
 /// Whether files can hold what is laid over a channel: no time warps, and layers of its own kind only.
 bool IsStorable(const KFCurveNode& channel, int layerType) {
     for (const KFCurveNode* layer = &channel; layer; layer = layer->LayerGet()) {
@@ -207,123 +101,10 @@ bool AreTakesStorable(const KOzaNode& node) {
     return true;
 }
 
-/// Of the time warps above a channel, the nearest one counts.
-void PassTimeWarpOn(KFCurveNode& node) {
-    KFCurveNode* warp = node.TimeWarpGet();
-    for (int i = 0; warp && i < node.GetCount(); ++i)
-        if (!node.Get(i)->TimeWarpGet())
-            node.Get(i)->TimeWarpSet(warp);
-    node.TimeWarpSet(nullptr);
-}
-
-/// Removes keys that add nothing from the transform of a take. Its first and its last key tell how long the
-/// animation is, so there are some at their times afterwards, too.
-class KeyReducer {
-public:
-    explicit KeyReducer(const KOzaTakeNode& take) {
-        for (const char* name : {"T", "R", "S"}) {
-            KFCurveNode* channel = take.FindTransformChannel(name);
-            for (int i = 0; channel && !channel->GetUseQuaternion() && i < channel->GetCount(); ++i) {
-                KFCurveNode* node = channel->Get(i);
-                const bool hasKeys = node->FCurveGet() && node->FCurveGet()->KeyGetCount() > 0;
-                mMembers.emplace_back(node, hasKeys);
-                // Under a time warp, keys are at other times than what they show.
-                if (hasKeys && !channel->TimeWarpGet() && !node->TimeWarpGet())
-                    Widen(mSpan, *node->FCurveGet());
-            }
-        }
-    }
-
-    void Apply() const {
-        KFCurveFilterConstantKeyReducer reducer;
-        KTimeSpan span = kNoSpan;
-        KFCurve* still = nullptr;
-        for (const auto& [node, hadKeys] : mMembers) {
-            reducer.SetKeepFirstAndLastKeys(hadKeys);
-            reducer.Apply(*node, false);
-            KFCurve* curve = node->FCurveGet();
-            if (curve && curve->KeyGetCount() > 0)
-                Widen(span, *curve);
-            if (curve && IsStill(*curve) && (!still || (hadKeys && still->KeyGetCount() == 0)))
-                still = curve;
-        }
-        // Where all that moves repeats a shorter time, a channel that stands still takes the keys.
-        for (const KTime end : {mSpan.GetStart(), mSpan.GetStop()})
-            if (still && mSpan.GetStart() <= mSpan.GetStop() &&
-                (end < span.GetStart() || end > span.GetStop()))
-                still->KeyInsertValue(end, still->Evaluate(end));
-    }
-
-    static bool GoesOn(const KFCurve& curve) {
-        return curve.GetPreExtrapolation() != kExtrapolationConstant ||
-               curve.GetPostExtrapolation() != kExtrapolationConstant;
-    }
-
-private:
-    static constexpr KTimeSpan kNoSpan{kPlusInfinity, kMinusInfinity};
-
-    static void Widen(KTimeSpan& span, const KFCurve& curve) {
-        span = {std::min(span.GetStart(), curve.KeyGetTime(0)),
-                std::max(span.GetStop(), curve.KeyGetTime(curve.KeyGetCount() - 1))};
-    }
-    static bool IsStill(const KFCurve& curve) {
-        const int count = curve.KeyGetCount();
-        return !GoesOn(curve) &&
-               (count == 0 || (count <= 2 && curve.KeyGetValue(0) == curve.KeyGetValue(count - 1)));
-    }
-
-    KSdkVector<std::pair<KFCurveNode*, bool>> mMembers;
-    KTimeSpan mSpan = kNoSpan;
-};
-
-/// Whether what a node shows depends on more than its keys.
-bool GoesOnBeyondKeys(const KFCurveNode& node) {
-    const KFCurve* curve = node.FCurveGet();
-    if (node.LayerGet() || node.TimeWarpGet() || (curve && KeyReducer::GoesOn(*curve)))
-        return true;
-    for (int i = 0; i < node.GetCount(); ++i)
-        if (GoesOnBeyondKeys(*node.Get(i)))
-            return true;
-    return false;
-}
-
-/// Runs the converter, when it is needed, over the transform of every take, and moves the translation.
-void ConvertTakes(KOzaNode& node, const KOzaVector4& shift, Converter& converter, bool isNeeded) {
-    node.InvalidateEvaluation();
-    if (!isNeeded && shift == KOzaVector4())
-        return;
-    const bool reducesKeys = converter.GetApplyConstantKeyReducer();
-    converter.SetApplyConstantKeyReducer(false);
-    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
-        KOzaTakeNode& take = *node.GetTakeNode(i);
-        KFCurve* const curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
-        if (std::count(std::begin(curves), std::end(curves), nullptr) > 0)
-            continue;
-        const QuietCurves quiet(*take.GetKFCurveNode());
-        if (isNeeded) {
-            KFCurveNode& transform = *take.GetKFCurveNode()->FindRecursive("Transform");
-            PassTimeWarpOn(*take.GetKFCurveNode());
-            PassTimeWarpOn(transform);
-            if (KFCurveNode* rotation = transform.FindRecursive("R"))
-                rotation->SetRotationOrder(converter.GetSourceRotationOrder().mOrder);
-            if (GoesOnBeyondKeys(transform))
-                converter.SetTake(take.GetName());
-            const KeyReducer reducer(take);
-            converter.Apply(transform, true);
-            // A flat curve that loses its keys gets another default value: here, that of the node at rest.
-            if (reducesKeys && !take.IsDefaultTake())
-                reducer.Apply();
-        }
-        for (int axis = 0; axis < 3; ++axis) {
-            if (shift[axis] != 0.0)
-                MoveCurve(*curves[axis], shift[axis]);
-        }
-    }
-}
-
 /// Tells the converter what the rotation stands in, in both sets. False when that is the same.
-bool SetRotationSpaces(Converter& converter, const KOzaNode& node, bool isRotationActive, EPivotSet sourceSet,
-                       const PivotFrame& source, EPivotSet targetSet, const PivotFrame& target) {
+bool SetRotationSpaces(KOzaTransformConverter& converter, const KOzaNode& node, bool isRotationActive,
+                       EPivotSet sourceSet, const PivotFrame& source, EPivotSet targetSet,
+                       const PivotFrame& target) {
     const auto usesSpace = [&](EPivotSet set) {
         return isRotationActive && !node.GetUseRotationSpaceForLimitOnly(set);
     };
@@ -341,33 +122,33 @@ bool SetRotationSpaces(Converter& converter, const KOzaNode& node, bool isRotati
     const KOzaXMatrix sourcePost = ToRotation(usesSpace(sourceSet) ? source.PostRotation : none).Inverse();
     const KOzaXMatrix targetPre = ToRotation(usesSpace(targetSet) ? target.PreRotation : none);
     const KOzaXMatrix targetPost = ToRotation(usesSpace(targetSet) ? target.PostRotation : none).Inverse();
-    converter.SetSourceMatrix(KFCurveFilterMatrixConverter::ePreRotation, sourcePre);
-    converter.SetSourceMatrix(KFCurveFilterMatrixConverter::eInversePostRotation, sourcePost);
-    converter.SetDestMatrix(KFCurveFilterMatrixConverter::ePreRotation, targetPre);
-    converter.SetDestMatrix(KFCurveFilterMatrixConverter::eInversePostRotation, targetPost);
+    converter.SetSourceMatrix(KOzaTransformConverter::ePreRotation, sourcePre);
+    converter.SetSourceMatrix(KOzaTransformConverter::eInversePostRotation, sourcePost);
+    converter.SetDestMatrix(KOzaTransformConverter::ePreRotation, targetPre);
+    converter.SetDestMatrix(KOzaTransformConverter::eInversePostRotation, targetPost);
     return sourceOrder != targetOrder || !(sourcePre == targetPre) || !(sourcePost == targetPost) ||
            node.GetUseQuaternionForInterpolation(sourceSet) !=
                node.GetUseQuaternionForInterpolation(targetSet);
 }
 
 /// With isNeeded clear, curves are sampled only where the sets ask for it; answers whether they were.
-bool ConvertNode(Converter& converter, KOzaNode& node, bool isRotationActive, EPivotSet sourceSet,
-                 const PivotFrame& source, EPivotSet targetSet, bool isNeeded = false) {
+bool ConvertNode(KOzaTransformConverter& converter, KOzaNode& node, bool isRotationActive,
+                 EPivotSet sourceSet, const PivotFrame& source, EPivotSet targetSet, bool isNeeded = false) {
     const PivotFrame target(node, targetSet);
     BakeGeometry(node, source, target);
 
     // What the sets have in common needs no conversion.
     isNeeded |= SetRotationSpaces(converter, node, isRotationActive, sourceSet, source, targetSet, target);
-    const auto setDifference = [&](KFCurveFilterMatrixConverter::EMatrixID id, const KOzaVector4& from,
+    const auto setDifference = [&](KOzaTransformConverter::EMatrixID id, const KOzaVector4& from,
                                    const KOzaVector4& to) {
         converter.SetSourceMatrix(id, ToMatrix(from - to));
         isNeeded |= !(from == to);
     };
-    setDifference(KFCurveFilterMatrixConverter::eRotationPivot, source.RotationPivot, target.RotationPivot);
-    setDifference(KFCurveFilterMatrixConverter::eScalingPivot, source.ScalingPivot, target.ScalingPivot);
-    setDifference(KFCurveFilterMatrixConverter::eScalingOffset, source.ScalingOffset, target.ScalingOffset);
+    setDifference(KOzaTransformConverter::eRotationPivot, source.RotationPivot, target.RotationPivot);
+    setDifference(KOzaTransformConverter::eScalingPivot, source.ScalingPivot, target.ScalingPivot);
+    setDifference(KOzaTransformConverter::eScalingOffset, source.ScalingOffset, target.ScalingOffset);
     converter.SetForceApply(true);
-    ConvertTakes(node, source.RotationOffset - target.RotationOffset, converter, isNeeded);
+    converter.ConvertTakes(node, source.RotationOffset - target.RotationOffset, isNeeded);
     return isNeeded;
 }
 
@@ -468,7 +249,7 @@ void MoveTranslationLimits(KOzaNode& node, const KOzaVector4& shift) {
 }
 
 /// How old files meant it: the pivots move the geometry, and the post-rotation is stored as its inverse.
-void ConvertNodeOfOldFile(Converter& converter, KOzaNode& node, EPivotSet targetSet) {
+void ConvertNodeOfOldFile(KOzaTransformConverter& converter, KOzaNode& node, EPivotSet targetSet) {
     const EPivotSet sourceSet = GetOtherSet(targetSet);
     const PivotFrame source(node, sourceSet), target(node, targetSet);
     KOzaVector4 shift = source.RotationPivot - target.RotationPivot;
@@ -497,23 +278,23 @@ void ConvertNodeOfOldFile(Converter& converter, KOzaNode& node, EPivotSet target
     const auto hasRotation = [](const KOzaVector4& a, const KOzaVector4& b) {
         return !(a == KOzaVector4()) || !(b == KOzaVector4());
     };
-    converter.SetSourceMatrix(KFCurveFilterMatrixConverter::ePreRotation,
+    converter.SetSourceMatrix(KOzaTransformConverter::ePreRotation,
                               ToRotation(target.PreRotation).Inverse() * ToRotation(source.PreRotation));
-    converter.SetSourceMatrix(KFCurveFilterMatrixConverter::eInversePostRotation,
+    converter.SetSourceMatrix(KOzaTransformConverter::eInversePostRotation,
                               ToRotation(source.PostRotation) * ToRotation(target.PostRotation).Inverse());
     const bool isNeeded = hasRotation(source.PreRotation, target.PreRotation) ||
                           hasRotation(source.PostRotation, target.PostRotation);
-    ConvertTakes(node, shift, converter, isNeeded);
+    converter.ConvertTakes(node, shift, isNeeded);
 }
 
 /// Calls the conversion for each node of a tree.
 template <typename Conversion>
 void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion convert) {
-    Converter converter(root);
+    KOzaTransformConverter converter(root);
     KArrayTemplate<KPlug*> converted;
     kWithoutMemory(false, [&] {
         for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
-            SetUp(converter, frameRate, keyReduce);
+            converter.Begin(frameRate, keyReduce);
             convert(converter, *node);
             converted.Add(node->GetPropertyHandler());
         }
@@ -532,7 +313,7 @@ void ConvertTree(KOzaNode* root, double frameRate, bool keyReduce, Conversion co
 } // namespace
 
 void KOzaNode::ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, bool keyReduce) {
-    ConvertTree(this, frameRate, keyReduce, [set](Converter& converter, KOzaNode& node) {
+    ConvertTree(this, frameRate, keyReduce, [set](KOzaTransformConverter& converter, KOzaNode& node) {
         // The host's export only sets the bit of the limits, its import only clears that one.
         const bool isRotationActive = node.GetRotationActive() || node.GetLimits().GetRotationLimitActive();
         const EPivotSet source = GetOtherSet(set);
@@ -541,13 +322,14 @@ void KOzaNode::ConvertPivotAnimationRecursive(EPivotSet set, double frameRate, b
 }
 
 void KOzaNode::ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce) {
-    ConvertTree(this, frameRate, keyReduce,
-                [set](Converter& converter, KOzaNode& node) { ConvertNodeOfOldFile(converter, node, set); });
+    ConvertTree(this, frameRate, keyReduce, [set](KOzaTransformConverter& converter, KOzaNode& node) {
+        ConvertNodeOfOldFile(converter, node, set);
+    });
 }
 
 void KOzaNode::BakePivots(double frameRate, bool keyReduce, bool keepsRotationSpace) {
     ResetPivotSet(eDestinationSet);
-    ConvertTree(this, frameRate, keyReduce, [=](Converter& converter, KOzaNode& node) {
+    ConvertTree(this, frameRate, keyReduce, [=](KOzaTransformConverter& converter, KOzaNode& node) {
         // Evaluation takes the pivots in any state, and asks the limits whether the rotation is active.
         const KKVTransform& transform = node.mProperties->ReadTransform();
         const bool isRotationActive = transform.IsRotationActive();
