@@ -81,6 +81,15 @@ KFCurveRange GetValueRange(const KFCurve& curve, int key) {
     return range;
 }
 
+bool IsFlat(const KFCurve& curve) {
+    for (int key = 0; key < curve.KeyGetCount() - 1; ++key) {
+        const KFCurveRange range = GetValueRange(curve, key);
+        if (range.Low != range.High || curve.KeyGetValue(key + 1) != range.Low)
+            return false;
+    }
+    return true;
+}
+
 double GetLargestDifference(const KFCurve& a, const KFCurve& b, KTime start, KTime stop, int* lastOfA,
                             int* lastOfB) {
     const int keyOfA = a.KeyFindAtOrAfter(stop, lastOfA) - 1, keyOfB = b.KeyFindAtOrAfter(stop, lastOfB) - 1;

@@ -23,6 +23,9 @@ struct KFCurveRange {
 /// The values of the segment that a key, which is not the last, starts.
 KFCurveRange GetValueRange(const KFCurve& curve, int key);
 
+/// Whether a curve has one value from its first key to its last, also when it has no keys.
+bool IsFlat(const KFCurve& curve);
+
 /// The largest difference of two curves between two times. Neither has a key between them.
 double GetLargestDifference(const KFCurve& a, const KFCurve& b, KTime start, KTime stop,
                             int* lastOfA = nullptr, int* lastOfB = nullptr);

@@ -175,6 +175,13 @@ std::unique_ptr<KFCurve> CopyWithExtrapolatedKeys(const KFCurve& curve, KTime st
     return result;
 }
 
+void CopyExtrapolation(KFCurve& curve, const KFCurve& model) {
+    curve.SetPreExtrapolation(model.GetPreExtrapolation());
+    curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());
+    curve.SetPostExtrapolation(model.GetPostExtrapolation());
+    curve.SetPostExtrapolationCount(model.GetPostExtrapolationCount());
+}
+
 bool HaveSameCycle(const KFCurve& a, const KFCurve& b) {
     const auto describe = [](const KFCurve& curve) {
         return std::tuple(curve.KeyGetTime(0), curve.KeyGetTime(curve.KeyGetCount() - 1),

@@ -20,6 +20,9 @@ inline bool GoesOnBeyondKeys(const KFCurve& curve) {
            GoesOn(curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
 }
 
+/// Has a curve go on beyond its keys as another one does.
+void CopyExtrapolation(KFCurve& curve, const KFCurve& model);
+
 /// Whether two curves have their keys in the same span, and go on alike beyond it. Curves that keep their
 /// slope don't: each ends at values of its own.
 bool HaveSameCycle(const KFCurve& a, const KFCurve& b);

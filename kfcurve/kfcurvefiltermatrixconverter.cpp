@@ -48,15 +48,6 @@ KTime GetMultipleBefore(KTime time, KTime period) {
     return AddSaturated(KTime(time.GetTicks() - rest), KTime(rest < 0 ? -period.GetTicks() : 0));
 }
 
-bool IsFlat(const KFCurve& curve) {
-    for (int key = 0; key < curve.KeyGetCount() - 1; ++key) {
-        const KFCurveRange range = GetValueRange(curve, key);
-        if (range.Low != range.High || curve.KeyGetValue(key + 1) != range.Low)
-            return false;
-    }
-    return true;
-}
-
 /// Whether a curve that keeps its slope before its first or behind its last key leads anywhere there.
 bool HasSlopeBeyond(const KFCurve& curve, int endKey) {
     if (curve.KeyGetCount() < 2)
@@ -275,9 +266,6 @@ const KFCurve* KFCurveFilterMatrixConverter::Animation::FindCycle(bool withTrans
 
 void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
     const bool isComposed = HasLayersOrTimeWarps();
-    // Angles that mean the same rotation may share a turn in another way.
-    const bool isTurning = std::any_of(mMembers + kAxes, mMembers + 2 * kAxes,
-                                       [](const Member& member) { return !IsFlat(*member.Result); });
     const KFCurve still;
     for (const Member& member : mMembers) {
         KFCurve& curve = *member.Result;
@@ -285,8 +273,7 @@ void KFCurveFilterMatrixConverter::Animation::GoOnAs(const KFCurve* cycle) {
             return extrapolation == kExtrapolationKeepSlope && count == kExtrapolationEndless &&
                    !isComposed && HasSlopeBeyond(*member.Source, endKey);
         };
-        const bool isRotation = &member >= mMembers + kAxes && &member < mMembers + 2 * kAxes;
-        const KFCurve& model = cycle && (isRotation ? isTurning : !IsFlat(curve)) ? *cycle : still;
+        const KFCurve& model = cycle && !IsFlat(curve) ? *cycle : still;
         if (!keepsSlope(curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(), 0)) {
             curve.SetPreExtrapolation(model.GetPreExtrapolation());
             curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());
@@ -402,6 +389,21 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     if (!rotation)
         return;
 
+    // Angles that stood still may take over a part of the turn: these go on as the others do.
+    const auto isMoving = [rotation](int axis) {
+        const KFCurve* curve = rotation->Get(axis)->FCurveGet();
+        return curve && !IsFlat(*curve);
+    };
+    constexpr int kAxisCount = 3;
+    bool wasMoving[kAxisCount] = {};
+    int model = -1;
+    const int count = std::min(rotation->GetCount(), kAxisCount);
+    for (int axis = 0; axis < count; ++axis) {
+        wasMoving[axis] = isMoving(axis);
+        if (wasMoving[axis] && GoesOnBeyondKeys(*rotation->Get(axis)->FCurveGet()))
+            model = axis;
+    }
+
     KFCurveFilterUnroll().Apply(*rotation, true);
 
     KFCurveFilterResample resample;
@@ -410,6 +412,10 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     resample.SetKeysOnFrame(mResamplingOnFrameRateMultiple);
     resample.SetIntelligentMode(true);
     resample.Apply(*rotation, true);
+
+    for (int axis = 0; model >= 0 && axis < count; ++axis)
+        if (!wasMoving[axis] && isMoving(axis))
+            CopyExtrapolation(*rotation->Get(axis)->FCurveGet(), *rotation->Get(model)->FCurveGet());
 }
 
 bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {

@@ -228,12 +228,8 @@ void MergeChannel(KFCurveNode& channel) {
         plotted.SetColor(curve.GetColor());
         if (plotted.KeyGetCount() > 0)
             plotted.SetValue(curve.GetValue());
-        if (cycle) {
-            plotted.SetPreExtrapolation(cycle->GetPreExtrapolation());
-            plotted.SetPreExtrapolationCount(cycle->GetPreExtrapolationCount());
-            plotted.SetPostExtrapolation(cycle->GetPostExtrapolation());
-            plotted.SetPostExtrapolationCount(cycle->GetPostExtrapolationCount());
-        }
+        if (cycle)
+            CopyExtrapolation(plotted, *cycle);
     }
     for (int i = 0; i < valueCount; ++i) {
         GetValueCurve(channel, i)->CopyFrom(*GetValueCurve(*plot, i));

@@ -1,6 +1,7 @@
 #include "ozafilesdk/scene/kozatransformconverter.h"
 
 #include "kbaselib/ksdkvector.h"
+#include "kfcurve/kfcurvedeviation.h"
 #include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvenode.h"
@@ -63,8 +64,8 @@ void PassTimeWarpOn(KFCurveNode& node) {
     node.TimeWarpSet(nullptr);
 }
 
-/// Removes keys that add nothing from the transform of a take. Its first and its last key tell how long the
-/// animation is, so there are some at their times afterwards, too.
+/// Removes keys that add nothing from the transform of a take, when that is asked for. Its first and its last
+/// key tell how long the animation is, so there are some at their times afterwards, too.
 class KeyReducer {
 public:
     explicit KeyReducer(const KOzaTakeNode& take) {
@@ -81,17 +82,19 @@ public:
         }
     }
 
-    void Apply() const {
+    void Apply(bool reducesKeys) const {
         KFCurveFilterConstantKeyReducer reducer;
         KTimeSpan span = kNoSpan;
         KFCurve* still = nullptr;
         for (const auto& [node, hadKeys] : mMembers) {
             reducer.SetKeepFirstAndLastKeys(hadKeys);
-            reducer.Apply(*node, false);
+            if (reducesKeys)
+                reducer.Apply(*node, false);
             KFCurve* curve = node->FCurveGet();
             if (curve && curve->KeyGetCount() > 0)
                 Widen(span, *curve);
-            if (curve && IsStill(*curve) && (!still || (hadKeys && still->KeyGetCount() == 0)))
+            if (curve && IsFlat(*curve) && !GoesOnBeyondKeys(*curve) &&
+                (!still || (hadKeys && still->KeyGetCount() == 0)))
                 still = curve;
         }
         // Where all that moves repeats a shorter time, a channel that stands still takes the keys.
@@ -107,11 +110,6 @@ private:
     static void Widen(KTimeSpan& span, const KFCurve& curve) {
         span = {std::min(span.GetStart(), curve.KeyGetTime(0)),
                 std::max(span.GetStop(), curve.KeyGetTime(curve.KeyGetCount() - 1))};
-    }
-    static bool IsStill(const KFCurve& curve) {
-        const int count = curve.KeyGetCount();
-        return !GoesOnBeyondKeys(curve) &&
-               (count == 0 || (count <= 2 && curve.KeyGetValue(0) == curve.KeyGetValue(count - 1)));
     }
 
     KSdkVector<std::pair<KFCurveNode*, bool>> mMembers;
@@ -181,8 +179,8 @@ void KOzaTransformConverter::ConvertTake(KOzaTakeNode& take) {
     const KeyReducer reducer(take);
     Apply(transform, true);
     // A flat curve that loses its keys gets another default value: here, that of the node at rest.
-    if (mReducesKeys && !take.IsDefaultTake())
-        reducer.Apply();
+    if (!take.IsDefaultTake())
+        reducer.Apply(mReducesKeys);
 }
 
 const KTimeSpan& KOzaTransformConverter::GetPlayedSpan(const char* takeName) {

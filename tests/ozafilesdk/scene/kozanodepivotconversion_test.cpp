@@ -174,7 +174,7 @@ TEST_F(KOzaNodePivotConversionTest, CurvesStayAndTellNobody) {
 }
 
 TEST_F(KOzaNodePivotConversionTest, APoseThatIsHeldStillTakesItsTime) {
-    for (const bool isBesideALoop : {false, true}) {
+    for (const auto& [isBesideALoop, reducesKeys] : {std::pair(false, true), {true, true}, {true, false}}) {
         KOzaNode* node = CreateNode("Node");
         node->SetRotationPivot(KOzaNode::eSourceSet, {0, 5, 0, 1});
         KOzaTakeNode* take = node->CreateTakeNode("Take");
@@ -187,11 +187,13 @@ TEST_F(KOzaNodePivotConversionTest, APoseThatIsHeldStillTakesItsTime) {
             take->GetEulerRotationX()->KeyInsertValue(GetFrame(0), 90);
         }
         take->GetEulerRotationX()->KeyInsertValue(GetFrame(100), 90);
-        node->BakePivots(30, true, false);
+        node->BakePivots(30, reducesKeys, false);
         KTime start = GetFrame(50), stop = start;
         take->GetAnimationInterval(start, stop);
         EXPECT_EQ(start, GetFrame(0)) << isBesideALoop;
         EXPECT_EQ(stop, GetFrame(100)) << isBesideALoop;
+        EXPECT_EQ(take->GetEulerRotationY()->GetPostExtrapolation(),
+                  unsigned(ozaplugins_200602_KFCurve::kExtrapolationConstant));
     }
 }
 
