@@ -81,13 +81,15 @@ KFCurveRange GetValueRange(const KFCurve& curve, int key) {
     return range;
 }
 
-bool IsFlat(const KFCurve& curve) {
-    for (int key = 0; key < curve.KeyGetCount() - 1; ++key) {
-        const KFCurveRange range = GetValueRange(curve, key);
-        if (range.Low != range.High || curve.KeyGetValue(key + 1) != range.Low)
-            return false;
-    }
-    return true;
+bool IsFlat(const KFCurve& curve, double tolerance) {
+    const int last = curve.KeyGetCount() - 1;
+    if (last <= 0)
+        return true;
+    const double lastValue = curve.KeyGetValue(last);
+    KFCurveRange range{lastValue, lastValue};
+    for (int key = 0; key < last && range.High - range.Low <= tolerance; ++key)
+        range.Include(GetValueRange(curve, key));
+    return range.High - range.Low <= tolerance;
 }
 
 double GetLargestDifference(const KFCurve& a, const KFCurve& b, KTime start, KTime stop, int* lastOfA,

@@ -24,7 +24,7 @@ struct KFCurveRange {
 KFCurveRange GetValueRange(const KFCurve& curve, int key);
 
 /// Whether a curve has one value from its first key to its last, also when it has no keys.
-bool IsFlat(const KFCurve& curve);
+bool IsFlat(const KFCurve& curve, double tolerance = 0);
 
 /// The largest difference of two curves between two times. Neither has a key between them.
 double GetLargestDifference(const KFCurve& a, const KFCurve& b, KTime start, KTime stop,

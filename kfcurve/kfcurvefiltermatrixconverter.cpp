@@ -389,10 +389,12 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     if (!rotation)
         return;
 
-    // Angles that stood still may take over a part of the turn: these go on as the others do.
+    // Angles may take over a part of the turn from each other. Those that turn in the end go on as they did
+    // together, and the others stand still.
+    constexpr double kRounding = 1e-4;
     const auto isMoving = [rotation](int axis) {
         const KFCurve* curve = rotation->Get(axis)->FCurveGet();
-        return curve && !IsFlat(*curve);
+        return curve && !IsFlat(*curve, kRounding);
     };
     constexpr int kAxisCount = 3;
     bool wasMoving[kAxisCount] = {};
@@ -413,9 +415,18 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
     resample.SetIntelligentMode(true);
     resample.Apply(*rotation, true);
 
-    for (int axis = 0; model >= 0 && axis < count; ++axis)
-        if (!wasMoving[axis] && isMoving(axis))
-            CopyExtrapolation(*rotation->Get(axis)->FCurveGet(), *rotation->Get(model)->FCurveGet());
+    if (model < 0)
+        return;
+    const KFCurve still;
+    KFCurve turning;
+    CopyExtrapolation(turning, *rotation->Get(model)->FCurveGet());
+    for (int axis = 0; axis < count; ++axis) {
+        KFCurve* curve = rotation->Get(axis)->FCurveGet();
+        if (curve && !isMoving(axis))
+            CopyExtrapolation(*curve, still);
+        else if (curve && !wasMoving[axis])
+            CopyExtrapolation(*curve, turning);
+    }
 }
 
 bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
