@@ -42,11 +42,7 @@ KStreamOptionsMotion& KStreamOptionsMotion::operator=(const KStreamOptionsMotion
     if (this == &other)
         return *this;
     KStreamOptions::operator=(other);
-    mTakeName = other.mTakeName;
-    mStart = other.mStart;
-    mFrameCount = other.mFrameCount;
-    mTimeMode = other.mTimeMode;
-    mFrameRate = other.mFrameRate;
+    KTakeFrames::operator=(other);
     mASFScene = other.mASFScene;
     mOwnASFScene = false;
     std::ranges::copy(other.mOptions, mOptions);
@@ -55,9 +51,7 @@ KStreamOptionsMotion& KStreamOptionsMotion::operator=(const KStreamOptionsMotion
 
 void KStreamOptionsMotion::Reset() {
     KStreamOptions::Reset();
-    mTakeName.Empty();
-    mStart = KTime();
-    mFrameCount = 0;
+    KTakeFrames::operator=({});
     SetTimeMode(KTime::eModeGlobal, 0.0);
     if (KObject* scene = GetASFScene(); scene && mOwnASFScene)
         scene->Destroy();
@@ -68,25 +62,6 @@ void KStreamOptionsMotion::Reset() {
 void KStreamOptionsMotion::Destruct() {
     Reset();
     KStreamOptions::Destruct();
-}
-
-void KStreamOptionsMotion::SetTimeMode(KTime::ETimeMode mode, double rate) {
-    if (mode == KTime::eModeGlobal && rate != 0.0) {
-        mTimeMode = KTime::ConvertFrameRateToTimeMode(rate, 0.001);
-        mFrameRate = rate;
-        return;
-    }
-    mTimeMode = mode == KTime::eModeGlobal ? KTime::GetGlobalTimeMode() : mode;
-    mFrameRate = KTime::GetFrameRate(mTimeMode);
-}
-
-KTime KStreamOptionsMotion::GetFramePeriod() const {
-    KTime period;
-    if (mTimeMode != KTime::eModeGlobal)
-        period.SetTime(0, 0, 0, 1, 0, mTimeMode);
-    else
-        period.SetSecondDouble(1.0 / mFrameRate);
-    return period;
 }
 
 void KStreamOptionsMotion::SetASFScene(KObject* scene, bool own) {

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/kstring.h"
-#include "kbaselib/ktime.h"
 #include "kobject/kplughandle.h"
 #include "kobject/kstream.h"
+#include "ozafilesdk/io/ktakeframes.h"
 
 namespace ozaplugins_200602 {
 
@@ -18,7 +17,7 @@ enum EThreeStateOption : int {
 
 /// What the files of all motion formats are read and written with: the take, its frames, and options of which
 /// each format offers some. A scene written as an OZA file with these has its animation only.
-class KStreamOptionsMotion : public KStreamOptions {
+class KStreamOptionsMotion : public KStreamOptions, public KTakeFrames {
     K_DECLARE_CLASS(KStreamOptionsMotion, KStreamOptions)
 public:
     enum EOption : int {
@@ -51,23 +50,6 @@ public:
     void Reset() override;
     void Destruct() override;
 
-    void SetTakeName(const KString& name) { mTakeName = name; }
-    KString GetTakeName() const { return mTakeName; }
-
-    void SetStart(KTime start) { mStart = start; }
-    KTime GetStart() const { return mStart; }
-    /// A negative count is 0.
-    void SetFrameCount(int count) { mFrameCount = count < 0 ? 0 : count; }
-    int GetFrameCount() const { return mFrameCount; }
-
-    /// Mode 0 takes the rate, in frames per second, and the mode that has it, if any; with rate 0 it stands
-    /// for the global mode. Any other mode has its own rate.
-    void SetTimeMode(KTime::ETimeMode mode, double rate);
-    /// 0 for a rate that is no mode's.
-    KTime::ETimeMode GetTimeMode() const { return mTimeMode; }
-    double GetFrameRate() const { return mFrameRate; }
-    KTime GetFramePeriod() const;
-
     /// The skeleton of an ASF file, for the AMC file that goes with it. With own, the options release it; the
     /// one they had before stays as it is.
     void SetASFScene(KObject* scene, bool own);
@@ -80,11 +62,6 @@ public:
     static KString GetOptionName(EOption option);
 
 private:
-    KString mTakeName;
-    KTime mStart;
-    int mFrameCount = 0;
-    KTime::ETimeMode mTimeMode = KTime::eModeGlobal;
-    double mFrameRate = 0.0;
     ozaplugins_200602_KBaselib::HdlKObject mASFScene;
     bool mOwnASFScene = false;
     EThreeStateOption mOptions[kOptionCount];
