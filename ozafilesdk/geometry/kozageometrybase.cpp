@@ -62,26 +62,25 @@ void KOzaGeometryBase::InitNormals(int count) {
 }
 
 KOzaVector4* KOzaGeometryBase::GetNormals() const {
-    const KOzaLayer* layer = GetLayer(0);
-    return layer && layer->GetNormals() ? layer->GetNormals()->mDirectArray.GetArray() : nullptr;
+    const auto* normals = FindElement<KOzaLayerElementNormal>(0);
+    return normals ? normals->mDirectArray.GetArray() : nullptr;
 }
 
 int KOzaGeometryBase::GetNormalsCount() const {
-    const KOzaLayer* layer = GetLayer(0);
-    return layer && layer->GetNormals() ? layer->GetNormals()->mDirectArray.GetCount() : 0;
+    const auto* normals = FindElement<KOzaLayerElementNormal>(0);
+    return normals ? normals->mDirectArray.GetCount() : 0;
 }
 
 void KOzaGeometryBase::SetControlPointAt(const KOzaVector4& point, const KOzaVector4& normal, int index) {
-    const KOzaLayer* layer = GetLayer(0);
-    if (!layer || !layer->GetNormals() || index < 0 || index == std::numeric_limits<int>::max())
+    auto* normals = FindElement<KOzaLayerElementNormal>(0);
+    if (!normals || index < 0 || index == std::numeric_limits<int>::max())
         return;
-    KArrayTemplate<KOzaVector4>& normals = layer->GetNormals()->mDirectArray;
-    for (KArrayTemplate<KOzaVector4>* array : {&mControlPoints, &normals}) {
+    for (KArrayTemplate<KOzaVector4>* array : {&mControlPoints, &normals->mDirectArray}) {
         if (index >= array->GetCount())
             array->SetCount(index + 1);
     }
     mControlPoints.SetAt(index, point);
-    normals.SetAt(index, normal);
+    normals->mDirectArray.SetAt(index, normal);
 }
 
 void KOzaGeometryBase::RenumberControlPoints(const KArrayTemplate<int>& sources) {

@@ -229,8 +229,7 @@ namespace {
 
 /// The normals that a geometry has for its corners, if their number is right.
 KOzaLayerElementNormal* FindCornerNormals(const KOzaGeometryBase& geometry, int cornerCount) {
-    const KOzaLayer* layer = geometry.GetLayer(0, KOzaLayerElement::eNormal);
-    KOzaLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+    auto* normals = geometry.FindFirstElement<KOzaLayerElementNormal>();
     return normals && normals->mDirectArray.GetCount() == cornerCount ? normals : nullptr;
 }
 
@@ -277,8 +276,8 @@ void KOzaGeometryConverter::InitializeWeightInControlPoints(KOzaGeometryBase* ge
 }
 
 void KOzaGeometryConverter::InitializeWeightInNormals(KOzaLayerContainer* container) {
-    if (const KOzaLayer* layer = container->GetLayer(0, KOzaLayerElement::eNormal)) {
-        for (KOzaVector4& normal : layer->GetNormals()->mDirectArray)
+    if (const auto* normals = container->FindFirstElement<KOzaLayerElementNormal>()) {
+        for (KOzaVector4& normal : normals->mDirectArray)
             normal[3] = 1.0;
     }
 }

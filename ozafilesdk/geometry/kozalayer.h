@@ -114,18 +114,38 @@ public:
     int Find(T* item) const { return mObjects.Find(item); }
 };
 
-/// The values of one layer element.
+/// A corner of a polygon, by all numbers under which a layer may have something for it: its own among the
+/// corners of all polygons, that of its control point, and that of its polygon. See KOzaMesh::GetCorner.
+struct KOzaCorner {
+    int Corner = -1;
+    int Point = -1;
+    int Polygon = -1;
+};
+
+/// The values of one layer element. What a corner shows is found the same way for all elements:
+///
+///     const int index = UVs->FindCornerValue(mesh->GetCorner(polygon, position));
+///     if (index >= 0)
+///         Show(UVs->mDirectArray[index]);
 template <typename T> class KOzaLayerElementTemplate : public KOzaLayerElement {
 public:
     using DirectArray =
         std::conditional_t<std::is_pointer_v<T>, KOzaMediaArray<std::remove_pointer_t<T>>, KArrayTemplate<T>>;
 
-    /// The place in the direct array of what belongs to a mapped item (a control point, a corner or a
-    /// polygon, whichever the mapping mode says), or -1.
+    /// The place in the direct array of what a corner shows, whatever the mapping mode. -1 when it shows
+    /// nothing: without mapping, where an array is too short, and where an index leads out of the values.
+    ///
+    /// An element that only has indices has no values, so the answer is -1 as well. There, the indices of
+    /// materials and textures count what is connected to the node (see KOzaLayerContainer::GM), and those of
+    /// polygon groups are the groups themselves.
+    int FindCornerValue(const KOzaCorner& corner) const;
+
+    /// The same for a control point, a corner or a polygon, whichever the mapping mode says; 0 when all have
+    /// the same.
     int GetDirectIndex(int item) const {
-        const int index = mReferenceMode == eDirect         ? item
-                          : mIndexArray.ValidateIndex(item) ? mIndexArray[item]
-                                                            : -1;
+        int index = mReferenceMode == eDirect ? item : -1;
+        if (mReferenceMode == eIndexToDirect && mIndexArray.ValidateIndex(item))
+            index = mIndexArray[item];
         return mDirectArray.ValidateIndex(index) ? index : -1;
     }
 
@@ -140,6 +160,21 @@ private:
             return DirectArray();
     }
 };
+
+template <typename T> int KOzaLayerElementTemplate<T>::FindCornerValue(const KOzaCorner& corner) const {
+    switch (mMappingMode) {
+    case eByControlPoint:
+        return GetDirectIndex(corner.Point);
+    case eByPolygonVertex:
+        return GetDirectIndex(corner.Corner);
+    case eByPolygon:
+        return GetDirectIndex(corner.Polygon);
+    case eAllSame:
+        return GetDirectIndex(0);
+    default:
+        return -1;
+    }
+}
 
 class KOzaLayerElementTexture : public KOzaLayerElementTemplate<KOzaTexture*> {
 public:

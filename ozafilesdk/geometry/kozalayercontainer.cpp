@@ -120,11 +120,6 @@ void KOzaLayerContainer::FillUsedObjects(KArrayTemplate<KOzaObject*>& objects) {
 
 namespace {
 
-template <typename Element> Element* FindElement(const KOzaLayerContainer& container, unsigned layer) {
-    const KOzaLayer* found = container.GetLayer(static_cast<int>(layer));
-    return found ? found->Get<Element>() : nullptr;
-}
-
 /// The objects of one kind that are connected to the node.
 template <typename Media> int GetConnectedCount(const KOzaLayerContainer& container) {
     return container.GetNode() ? container.GetNode()->GetPropertyHandler()->GetSrcCount(Media::GetClassID())
@@ -139,7 +134,7 @@ template <typename Media> Media* GetConnected(const KOzaLayerContainer& containe
 
 template <typename Element, typename Media>
 int GetMediaCount(const KOzaLayerContainer& container, unsigned layer) {
-    const Element* element = FindElement<Element>(container, layer);
+    const Element* element = container.FindElement<Element>(static_cast<int>(layer));
     if (!element)
         return 0;
     return element->mReferenceMode == KOzaLayerElement::eIndex
@@ -149,7 +144,7 @@ int GetMediaCount(const KOzaLayerContainer& container, unsigned layer) {
 
 template <typename Element, typename Media>
 Media* GetMedia(const KOzaLayerContainer& container, int index, unsigned layer) {
-    const Element* element = FindElement<Element>(container, layer);
+    const Element* element = container.FindElement<Element>(static_cast<int>(layer));
     if (!element)
         return nullptr;
     return element->mReferenceMode == KOzaLayerElement::eIndex ? GetConnected<Media>(container, index)
@@ -158,7 +153,7 @@ Media* GetMedia(const KOzaLayerContainer& container, int index, unsigned layer) 
 
 template <typename Element>
 int FindMedia(const KOzaLayerContainer& container, const char* prefix, const char* name, unsigned layer) {
-    const Element* element = FindElement<Element>(container, layer);
+    const Element* element = container.FindElement<Element>(static_cast<int>(layer));
     if (!element || !name)
         return -1;
     const KString fullName = KOzaSdkManager::PrefixName(prefix, name);

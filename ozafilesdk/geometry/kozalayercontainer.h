@@ -23,6 +23,22 @@ public:
     /// Makes all layers up to that one when they are missing; null below 0.
     KOzaLayer* GetOrCreateLayer(int index);
 
+    // Layer elements by their class, as in FindElement<KOzaLayerElementUV>(0); null where there is none.
+
+    /// That of one layer.
+    template <typename Element> Element* FindElement(int layer) const {
+        const KOzaLayer* found = GetLayer(layer);
+        return found ? found->Get<Element>() : nullptr;
+    }
+    /// That of the first layer that has one.
+    template <typename Element> Element* FindFirstElement() const {
+        for (const KOzaLayer* layer : mLayers) {
+            if (Element* element = layer->Get<Element>())
+                return element;
+        }
+        return nullptr;
+    }
+
     // The layers that hold an element of one type, numbered by themselves.
 
     int GetLayerCount(KOzaLayerElement::ELayerElementType type) const;

@@ -10,11 +10,6 @@ using namespace ozaplugins_200602_KBaselib;
 
 namespace {
 
-template <typename Element> Element* FindElement(const KOzaMesh& mesh) {
-    const KOzaLayer* layer = mesh.GetLayer(0);
-    return layer ? layer->Get<Element>() : nullptr;
-}
-
 template <typename Element> Element& MakeElement(KOzaMesh& mesh) {
     return mesh.GetOrCreateLayer(0)->GetOrCreate<Element>();
 }
@@ -28,7 +23,7 @@ bool HasCornerIndices(const KOzaLayerElementUV* element) {
 /// Notes the material or texture of the polygon that was begun last. The first polygon makes the element.
 template <typename Element> void SetLastPolygonIndex(KOzaMesh& mesh, int index) {
     const int count = mesh.GetPolygonCount();
-    Element* element = FindElement<Element>(mesh);
+    Element* element = mesh.FindElement<Element>(0);
     if (!element && count == 1 && index != -1)
         element = &MakeElement<Element>(mesh);
     if (!element || element->mMappingMode != KOzaLayerElement::eByPolygon ||
@@ -39,7 +34,7 @@ template <typename Element> void SetLastPolygonIndex(KOzaMesh& mesh, int index) 
 }
 
 template <typename Element> int* GetIndices(const KOzaMesh& mesh) {
-    const Element* element = FindElement<Element>(mesh);
+    const Element* element = mesh.FindElement<Element>(0);
     return element && element->mReferenceMode != KOzaLayerElement::eDirect ? element->mIndexArray.GetArray()
                                                                            : nullptr;
 }
@@ -48,7 +43,7 @@ template <typename Element> int* GetIndices(const KOzaMesh& mesh) {
 template <typename Element>
 KOzaMesh::EMappingMode GetMappingMode(const KOzaMesh& mesh, KOzaMesh::EMappingMode first,
                                       KOzaMesh::EMappingMode second, KOzaMesh::EMappingMode otherwise) {
-    const Element* element = FindElement<Element>(mesh);
+    const Element* element = mesh.FindElement<Element>(0);
     return element && (element->mMappingMode == first || element->mMappingMode == second)
                ? element->mMappingMode
                : otherwise;
@@ -113,8 +108,13 @@ int KOzaMesh::GetPolygonVertex(int polygon, int position) const {
     return corner < 0 ? -1 : mPolygonVertices[corner];
 }
 
+KOzaCorner KOzaMesh::GetCorner(int polygon, int position) const {
+    const int corner = GetPolygonVertexIndex(polygon, position);
+    return corner < 0 ? KOzaCorner() : KOzaCorner{corner, mPolygonVertices[corner], polygon};
+}
+
 void KOzaMesh::GetPolygonVertexNormal(int polygon, int position, KOzaVector4& normal) const {
-    const auto* normals = FindElement<KOzaLayerElementNormal>(*this);
+    const auto* normals = FindElement<KOzaLayerElementNormal>(0);
     const int index = normals ? normals->GetDirectIndex(GetPolygonVertexIndex(polygon, position)) : -1;
     if (index >= 0)
         normal = normals->mDirectArray[index];
@@ -147,17 +147,17 @@ void KOzaMesh::InitTextureUV(int count) {
 }
 
 int KOzaMesh::AddTextureUV(const KOzaVector2& UV) {
-    auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    auto* UVs = FindElement<KOzaLayerElementUV>(0);
     return UVs ? UVs->mDirectArray.Add(UV) : -1;
 }
 
 KOzaVector2* KOzaMesh::GetTextureUV() const {
-    const auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    const auto* UVs = FindElement<KOzaLayerElementUV>(0);
     return UVs ? UVs->mDirectArray.GetArray() : nullptr;
 }
 
 int KOzaMesh::GetTextureUVCount() const {
-    const auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    const auto* UVs = FindElement<KOzaLayerElementUV>(0);
     return UVs ? UVs->mDirectArray.GetCount() : 0;
 }
 
@@ -175,13 +175,13 @@ void KOzaMesh::InitTextureUVIndices(EMappingMode mode) {
 }
 
 int KOzaMesh::GetTextureUVIndex(int polygon, int position) const {
-    const auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    const auto* UVs = FindElement<KOzaLayerElementUV>(0);
     const int corner = GetPolygonVertexIndex(polygon, position);
     return HasCornerIndices(UVs) && UVs->mIndexArray.ValidateIndex(corner) ? UVs->mIndexArray[corner] : -1;
 }
 
 void KOzaMesh::SetTextureUVIndex(int polygon, int position, int index) {
-    auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    auto* UVs = FindElement<KOzaLayerElementUV>(0);
     const int corner = GetPolygonVertexIndex(polygon, position);
     if (!HasCornerIndices(UVs) || corner < 0)
         return;
@@ -217,7 +217,7 @@ void KOzaMesh::InitMaterialIndices(EMappingMode mode) {
 int* KOzaMesh::GetMaterialIndices() const { return GetIndices<KOzaLayerElementMaterial>(*this); }
 
 KOzaMesh::EMappingMode KOzaMesh::GetMaterialMappingMode() const {
-    const auto* materials = FindElement<KOzaLayerElementMaterial>(*this);
+    const auto* materials = FindElement<KOzaLayerElementMaterial>(0);
     return materials ? materials->mMappingMode : KOzaLayerElement::eNone;
 }
 
@@ -247,7 +247,7 @@ KOzaMesh::EMappingMode KOzaMesh::GetNormalsMappingMode() const {
 }
 
 void KOzaMesh::SetNormalsMappingMode(EMappingMode mode) {
-    auto* normals = FindElement<KOzaLayerElementNormal>(*this);
+    auto* normals = FindElement<KOzaLayerElementNormal>(0);
     if (normals && (mode == KOzaLayerElement::eByControlPoint || mode == KOzaLayerElement::eByPolygonVertex))
         normals->mMappingMode = mode;
 }
@@ -280,12 +280,12 @@ KArrayTemplate<KOzaVector4> KOzaMesh::ComputeNormals(bool CW) const {
 
 void KOzaMesh::ComputeVertexNormals(bool CW) {
     InitNormals(0);
-    FindElement<KOzaLayerElementNormal>(*this)->mDirectArray = ComputeNormals(CW);
+    FindElement<KOzaLayerElementNormal>(0)->mDirectArray = ComputeNormals(CW);
 }
 
 bool KOzaMesh::CheckIfVertexNormalsCCW() const {
     constexpr double kSameDirection = 0.01;
-    const auto* stored = FindElement<KOzaLayerElementNormal>(*this);
+    const auto* stored = FindElement<KOzaLayerElementNormal>(0);
     if (!stored || stored->mDirectArray.GetCount() == 0)
         return false;
     const KArrayTemplate<KOzaVector4> computed = ComputeNormals(false);

@@ -46,6 +46,8 @@ public:
     int GetPolygonVertex(int polygon, int position) const;
     /// The number of a corner among those of all polygons.
     int GetPolygonVertexIndex(int polygon, int position) const;
+    /// All numbers of a corner, by which FindCornerValue of a layer element tells what it shows.
+    KOzaCorner GetCorner(int polygon, int position) const;
     /// The control points of all corners.
     int* GetPolygonVertices() const { return mPolygonVertices.GetArray(); }
     int GetPolygonVertexCount() const { return mPolygonVertices.GetCount(); }

@@ -12,27 +12,6 @@ namespace {
 
 using CornerLists = KArrayTemplate<KArrayTemplate<KOzaMesh::KDuplicateVertex>*>;
 
-template <typename Element> Element* FindElement(const KOzaGeometryBase& geometry) {
-    const KOzaLayer* layer = geometry.GetLayer(0);
-    return layer ? layer->Get<Element>() : nullptr;
-}
-
-/// Where in the direct array the value of a corner is found, or -1.
-template <typename Element> int FindCornerValue(const Element& element, int corner, int point, int polygon) {
-    switch (element.mMappingMode) {
-    case KOzaLayerElement::eByControlPoint:
-        return element.GetDirectIndex(point);
-    case KOzaLayerElement::eByPolygonVertex:
-        return element.GetDirectIndex(corner);
-    case KOzaLayerElement::eByPolygon:
-        return element.GetDirectIndex(polygon);
-    case KOzaLayerElement::eAllSame:
-        return element.GetDirectIndex(0);
-    default:
-        return -1;
-    }
-}
-
 /// Makes an element direct and by control point. What belonged to corners or polygons goes to the control
 /// points that have them; without a corner they get zero.
 template <typename Element>
@@ -41,7 +20,7 @@ void MakeByControlPoint(Element& element, const KArrayTemplate<int>& corners,
     decltype(element.mDirectArray) values(256);
     values.Resize(corners.GetCount());
     for (int i = 0; i < values.GetCount(); ++i)
-        values[i] = element.mDirectArray[FindCornerValue(element, corners[i], i, polygons[i])];
+        values[i] = element.mDirectArray[element.FindCornerValue({corners[i], i, polygons[i]})];
     element.mMappingMode = KOzaLayerElement::eByControlPoint;
     element.mReferenceMode = KOzaLayerElement::eDirect;
     element.mDirectArray = values;
@@ -50,9 +29,9 @@ void MakeByControlPoint(Element& element, const KArrayTemplate<int>& corners,
 
 void MakeNormalsAndUVsByControlPoint(const KOzaGeometryBase& geometry, const KArrayTemplate<int>& corners,
                                      const KArrayTemplate<int>& polygons) {
-    if (auto* normals = FindElement<KOzaLayerElementNormal>(geometry))
+    if (auto* normals = geometry.FindElement<KOzaLayerElementNormal>(0))
         MakeByControlPoint(*normals, corners, polygons);
-    if (auto* UVs = FindElement<KOzaLayerElementUV>(geometry))
+    if (auto* UVs = geometry.FindElement<KOzaLayerElementUV>(0))
         MakeByControlPoint(*UVs, corners, polygons);
 }
 
@@ -194,8 +173,8 @@ void KOzaMesh::BuildSplitList(CornerLists& splitList, ESplitObject object) const
     for (int count : cornerCounts)
         splitList.Add(new KArrayTemplate<KDuplicateVertex>(count));
 
-    const auto* normals = FindElement<KOzaLayerElementNormal>(*this);
-    const auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    const auto* normals = FindElement<KOzaLayerElementNormal>(0);
+    const auto* UVs = FindElement<KOzaLayerElementUV>(0);
     const bool hasCornerNormals = normals && normals->mMappingMode == KOzaLayerElement::eByPolygonVertex;
     int newPoint = GetControlPointsCount();
     for (int polygon = 0; polygon < mPolygons.GetCount(); ++polygon) {
@@ -207,10 +186,10 @@ void KOzaMesh::BuildSplitList(CornerLists& splitList, ESplitObject object) const
             KDuplicateVertex entry{corner, point, KOzaVector4(0, 0, 0, hasCornerNormals ? 0 : 1), {}};
             if (splitList[point]->GetCount() > 0)
                 entry.mNewVertexIndex = newPoint++;
-            const int normal = normals ? FindCornerValue(*normals, corner, point, polygon) : -1;
+            const int normal = normals ? normals->FindCornerValue({corner, point, polygon}) : -1;
             if (normal >= 0)
                 entry.mNormal = normals->mDirectArray[normal];
-            const int UV = UVs ? FindCornerValue(*UVs, corner, point, polygon) : -1;
+            const int UV = UVs ? UVs->FindCornerValue({corner, point, polygon}) : -1;
             if (UV >= 0)
                 entry.mUV = UVs->mDirectArray[UV];
             splitList[point]->Add(entry);
@@ -259,8 +238,8 @@ void KOzaMesh::SplitPointsForHardEdge(const CornerLists& splitList) {
         MakeNormalsAndUVsByControlPoint(*GetShape(i), corners, polygons);
 
     // What the list says counts.
-    auto* normals = FindElement<KOzaLayerElementNormal>(*this);
-    auto* UVs = FindElement<KOzaLayerElementUV>(*this);
+    auto* normals = FindElement<KOzaLayerElementNormal>(0);
+    auto* UVs = FindElement<KOzaLayerElementUV>(0);
     for (const auto* entries : splitList) {
         for (const KDuplicateVertex& entry : *entries) {
             if (normals)

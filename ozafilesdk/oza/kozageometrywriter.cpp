@@ -229,14 +229,6 @@ private:
 
 // Before version 6, fields of the mesh tell what layer 0 holds, and blocks what further layers do.
 
-/// The layers' first element of a kind.
-template <typename LayerElement> const LayerElement* FindElement(const KOzaGeometry& geometry) {
-    for (int i = 0; i < geometry.GetLayerCount(); ++i)
-        if (const LayerElement* element = geometry.GetLayer(i)->template Get<LayerElement>())
-            return element;
-    return nullptr;
-}
-
 /// The materials or textures of a layer, each once and in its order, and for each mapped item the place of
 /// its own among them, or -1.
 template <typename Medium> struct LayerMedia {
@@ -280,8 +272,7 @@ LayerMedia<Medium> GetLayerMedia(KOzaNode* node, const LayerElement* element) {
 }
 
 LayerMedia<KOzaMaterial> GetMaterials(const KOzaGeometry& geometry, KOzaNode* node) {
-    const KOzaLayer* layer = geometry.GetLayer(0);
-    return GetLayerMedia<KOzaMaterial>(node, layer ? layer->GetMaterials() : nullptr);
+    return GetLayerMedia<KOzaMaterial>(node, geometry.FindElement<KOzaLayerElementMaterial>(0));
 }
 
 /// A texture layer that the file has a form for.
@@ -383,8 +374,7 @@ void WriteGeometryBeforeVersion6(KOzaWriteContext& context, KOzaGeometry& geomet
 }
 
 void WriteKOzaMeshNormals(KOza& file, const KOzaMesh& mesh) {
-    const KOzaLayer* layer = mesh.GetLayer(0);
-    const KOzaLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
+    const auto* element = mesh.FindElement<KOzaLayerElementNormal>(0);
     if (!element)
         return;
     KOzaXMatrix pivot;
@@ -402,8 +392,7 @@ void WriteAssignment(KOza& file, const char* name, const KArrayTemplate<int>& in
 }
 
 void WriteKOzaMeshMaterial(KOza& file, const KOzaMesh& mesh) {
-    const KOzaLayer* layer = mesh.GetLayer(0);
-    const KOzaLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+    const auto* element = mesh.FindElement<KOzaLayerElementMaterial>(0);
     const int mapping = element ? element->mMappingMode : Element::eNone;
     const bool isByPoint = mapping == Element::eByControlPoint;
     const bool isByPolygon = mapping == Element::eByPolygon;
@@ -418,7 +407,7 @@ void WriteKOzaMeshMaterial(KOza& file, const KOzaMesh& mesh) {
 }
 
 void WriteKOzaMeshTexture(KOza& file, const KOzaMesh& mesh) {
-    const KOzaLayerElementTexture* element = FindElement<KOzaLayerElementTexture>(mesh);
+    const KOzaLayerElementTexture* element = mesh.FindFirstElement<KOzaLayerElementTexture>();
     if (!element)
         return;
     if (element->mMappingMode == Element::eByPolygon) {
@@ -431,7 +420,7 @@ void WriteKOzaMeshTexture(KOza& file, const KOzaMesh& mesh) {
 
 void WriteKOzaMeshPolyGroupIndex(KOza& file, const KOzaMesh& mesh) {
     // Meshes of newer files only have their groups in a layer.
-    const KOzaLayerElementPolygonGroup* element = FindElement<KOzaLayerElementPolygonGroup>(mesh);
+    const KOzaLayerElementPolygonGroup* element = mesh.FindFirstElement<KOzaLayerElementPolygonGroup>();
     KArrayTemplate<int> layerGroups;
     if (element && element->mMappingMode == Element::eByPolygon)
         layerGroups = GetGroups(*element);
@@ -467,7 +456,7 @@ void WriteKOzaMeshGeometryUVInfo(KOza& file, const KOzaMesh& mesh) {
 }
 
 void WriteKOzaMeshVertexColors(KOza& file, const KOzaMesh& mesh) {
-    const KOzaLayerElementVertexColor* element = FindElement<KOzaLayerElementVertexColor>(mesh);
+    const KOzaLayerElementVertexColor* element = mesh.FindFirstElement<KOzaLayerElementVertexColor>();
     if (!element || element->mReferenceMode == Element::eIndex)
         return;
     const bool isDirect = element->mReferenceMode == Element::eDirect;

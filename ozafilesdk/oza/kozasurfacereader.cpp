@@ -116,11 +116,11 @@ void ReadKOzaShape(KOza& file, KOzaShape& shape, const KOzaGeometry& geometry) {
     ReadOffsets(file, "Vertices", indices, shape.GetControlPoints(), pointCount);
 
     // A shape has normals where its mesh has.
-    const KOzaLayer* layer = geometry.GetLayer(0);
-    if (geometry.GetAttributeType() != KOzaNodeAttribute::eMesh || !layer || !layer->GetNormals())
+    const auto* source = geometry.FindElement<KOzaLayerElementNormal>(0);
+    if (geometry.GetAttributeType() != KOzaNodeAttribute::eMesh || !source)
         return;
     KOzaLayerElementNormal& normals = shape.GetOrCreateLayer(0)->GetOrCreate<KOzaLayerElementNormal>();
-    normals = *layer->GetNormals();
+    normals = *source;
     if (normals.mMappingMode == KOzaLayerElement::eByControlPoint &&
         normals.mReferenceMode == KOzaLayerElement::eDirect)
         ReadOffsets(file, "Normals", indices, normals.mDirectArray.GetArray(),

@@ -67,8 +67,7 @@ void WriteNurbContent(KOzaWriteContext& context, KOzaNurb& nurb, KOzaNode* node)
 
 /// The first layer with normals, when there is one for each control point.
 const KOzaLayerElementNormal* FindPointNormals(const KOzaGeometryBase& geometry) {
-    const KOzaLayer* layer = geometry.GetLayer(0, KOzaLayerElement::eNormal);
-    const KOzaLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+    const auto* normals = geometry.FindFirstElement<KOzaLayerElementNormal>();
     const bool isByPoint = normals && normals->mMappingMode == KOzaLayerElement::eByControlPoint &&
                            normals->mReferenceMode == KOzaLayerElement::eDirect &&
                            normals->mDirectArray.GetCount() == geometry.GetControlPointsCount();

@@ -35,6 +35,44 @@ TEST_F(LayerTest, CountsAndFindsLayersByElement) {
                   nullptr);
 }
 
+TEST_F(LayerTest, FindsWhatACornerShows) {
+    for (const auto& points : {std::vector{2, 1, 0}, std::vector{0, 1, 7}}) {
+        mMesh.BeginPolygon(-1, -1, -1);
+        for (int point : points)
+            mMesh.AddPolygon(point, -1);
+    }
+    KOzaLayerElementPolygonGroup element;
+    for (int i = 0; i < 3; ++i)
+        element.mDirectArray.Add(10 + i);
+    for (int index : {2, 0, 9})
+        element.mIndexArray.Add(index);
+
+    // The first corners of both polygons, and one that does not exist.
+    const auto find = [&](KOzaLayerElement::EReferenceMode mode) {
+        element.mReferenceMode = mode;
+        return std::vector{element.FindCornerValue(mMesh.GetCorner(0, 0)),
+                           element.FindCornerValue(mMesh.GetCorner(1, 0)),
+                           element.FindCornerValue(mMesh.GetCorner(2, 0))};
+    };
+    const struct {
+        KOzaLayerElement::EMappingMode Mapping;
+        std::vector<int> Direct;
+        std::vector<int> IndexToDirect;
+    } cases[] = {
+        {KOzaLayerElement::eNone, {-1, -1, -1}, {-1, -1, -1}},
+        {KOzaLayerElement::eByControlPoint, {2, 0, -1}, {-1, 2, -1}},
+        {KOzaLayerElement::eByPolygonVertex, {0, -1, -1}, {2, -1, -1}},
+        {KOzaLayerElement::eByPolygon, {0, 1, -1}, {2, 0, -1}},
+        {KOzaLayerElement::eAllSame, {0, 0, 0}, {2, 2, 2}},
+    };
+    for (const auto& [mapping, direct, indexToDirect] : cases) {
+        element.mMappingMode = mapping;
+        EXPECT_EQ(find(KOzaLayerElement::eDirect), direct) << mapping;
+        EXPECT_EQ(find(KOzaLayerElement::eIndexToDirect), indexToDirect) << mapping;
+        EXPECT_EQ(find(KOzaLayerElement::eIndex), std::vector(3, -1)) << mapping;
+    }
+}
+
 TEST_F(LayerTest, CopiesEveryElement) {
     KOzaLayer& layer = *mMesh.GetOrCreateLayer(0);
     mMesh.AM(mWood);
