@@ -131,6 +131,10 @@ bool FileIsReadOnly(const char* path) {
     return path && stat(path, &facts) == 0 && !(facts.st_mode & S_IWUSR);
 }
 
+bool FileIsProtected(const char* path) {
+    return path && access(path, F_OK) == 0 && (FileIsReadOnly(path) || access(path, W_OK) != 0);
+}
+
 static bool IsSameFile(const char* path, const char* otherPath) {
     struct stat facts, otherFacts;
     return stat(path, &facts) == 0 && stat(otherPath, &otherFacts) == 0 &&

@@ -131,6 +131,10 @@ bool FileIsRegular(const char* path);
 /// Whether the owner may not write the file. False when there is no such file.
 bool FileIsReadOnly(const char* path);
 
+/// Whether there is a file that its owner or this process may not write. Replacing it would take no right to
+/// do so: ask first.
+bool FileIsProtected(const char* path);
+
 /// Replaces the destination by a copy of the source. False unless every byte arrived, and the destination is
 /// then as it was; false also for an empty source. A file copied onto itself stays as it is, and the answer
 /// is true.

@@ -14,7 +14,7 @@ namespace ozaplugins_200602_KBaselib {
 ///
 /// Links stay links, and the file keeps its rights and, where that is allowed, its owner. Only where nobody
 /// may put a file into the folder, the old one itself is written to. A read-only file is replaced too: ask
-/// FileIsReadOnly where it shall stay.
+/// FileIsProtected where it shall stay.
 class KFileReplacement {
 public:
     KFileReplacement() = default;

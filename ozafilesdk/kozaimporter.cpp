@@ -393,8 +393,9 @@ bool KOzaImporter::ReadScene(KOzaScene& scene, KStreamOptions& options) {
     bool read = kWithoutMemory(false, [&] { return mReader->Read(scene, &options); });
     mReader->GetMessage(mMessage);
 
-    // Whoever was short of memory may have left something out.
-    if (OzaSdkIsMemoryLow()) {
+    // Whoever was short of memory may have left something out. Other readers add to what the scene holds
+    // already, and have taken back their own part.
+    if (mNativeReader && OzaSdkIsMemoryLow()) {
         scene.Clear();
         read = false;
     }

@@ -164,8 +164,7 @@ bool KOza::CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
         mVersion = info->FileVersion;
     }
     mOpenedPath = mFullFileName;
-    // The file would be replaced, which takes no right to write to it.
-    if (access(mOpenedPath, F_OK) == 0 && (FileIsReadOnly(mOpenedPath) || access(mOpenedPath, W_OK) != 0)) {
+    if (FileIsProtected(mOpenedPath)) {
         SetError(kOzaErrorNotCreated, "Can't overwrite %s. File is read-only.", mOpenedPath);
         return false;
     }

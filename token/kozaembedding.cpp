@@ -9,7 +9,6 @@
 #include <climits>
 #include <cstdlib>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace ozaplugins_200602 {
 
@@ -51,7 +50,7 @@ int OpenSource(KFile& file, const char* path) {
 /// Puts a file in place of what the path names. An existing file stays when the new one is not complete, or
 /// when it may not be changed.
 bool WriteContent(const char* path, const char* content, int size) {
-    if (access(path, F_OK) == 0 && (FileIsReadOnly(path) || access(path, W_OK) != 0))
+    if (FileIsProtected(path))
         return false;
     const KString fresh = GetTempName(ExtractDirectoryFromFilePath(path), ".oza-");
     KFile file;

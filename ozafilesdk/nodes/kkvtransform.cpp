@@ -161,6 +161,16 @@ void KKVInvert(KgeAMatrix& result, const KgeAMatrix& matrix) {
     result = inverse;
 }
 
+KOzaXMatrix KKVInverse(const KOzaXMatrix& matrix) {
+    KgeAMatrix inverse;
+    KKVInvert(inverse, matrix);
+    std::fill_n(inverse.m[3], 3, 0.0);
+    const KOzaVector4 moved = KOzaXMatrix(inverse).MultT(matrix.GetRow(3));
+    for (int i = 0; i < 3; ++i)
+        inverse.m[3][i] = 0.0 - moved[i]; // never -0, which files would show
+    return inverse;
+}
+
 void KKVLimit::Clamp(double* vector) const {
     if (!HasFlags(kAnyAxis))
         return;

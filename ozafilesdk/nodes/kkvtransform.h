@@ -3,6 +3,7 @@
 #include "kbaselib/kalloc.h"
 #include "kbaselib/kgematrix.h"
 #include "kbaselib/knamespaces.h"
+#include "kbaselib/kxmatrix.h"
 
 #include <cstdint>
 
@@ -115,5 +116,9 @@ private:
 
 /// The inverse of a 3x3 part, which may hold shear. An axis scaled to 0 stays 0. Row 3 is overwritten.
 void KKVInvert(KgeAMatrix& result, const KgeAMatrix& matrix);
+
+/// The inverse of a whole transform, by the same rules: unlike KOzaXMatrix::Inverse, it is right with shear,
+/// which nodes have that are turned below an unevenly scaled one.
+KOzaXMatrix KKVInverse(const KOzaXMatrix& matrix);
 
 } // namespace ozaplugins_200602

@@ -4,6 +4,8 @@
 #include "kbaselib/knamespaces.h"
 #include "ozafilesdk/nodes/kozaorderedlist.h"
 
+#include <cstdint>
+
 namespace ozaplugins_200602 {
 
 class KOzaManaged;
@@ -58,6 +60,8 @@ private:
     void ReleaseEmptySet();
 
     KOzaPlace mManagerPlace;
+    /// The manager counts what it makes; 0 when it did not make the object.
+    std::uint64_t mCreationNumber = 0;
     /// In the order in which user properties came to be.
     KOzaPlace mPropertyPlace;
     /// The referrers, with the number of their pointers; made with the first.

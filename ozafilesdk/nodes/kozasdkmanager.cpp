@@ -45,11 +45,20 @@ void KOzaSdkManager::Clear() {
         while (KOzaManaged* object = list == eScenes ? mLists[list].GetFirst() : mLists[list].GetLast())
             Destroy(static_cast<EList>(list), object);
     }
-    while (mObjects->GetSrcCount() > 0) {
-        KPlug* plug = mObjects->GetSrc(mObjects->GetSrcCount() - 1);
-        mObjects->DisconnectSrc(plug);
-        if (KOzaObject* object = GetKOzaObjectOf(plug))
-            DeleteConnected(object);
+    while (GetLastConnected())
+        DestroyLastConnected();
+}
+
+void KOzaSdkManager::DestroyCreatedSince(std::uint64_t creationCount) {
+    const auto isNew = [creationCount](const KOzaManaged* object) {
+        return object && object->mCreationNumber > creationCount;
+    };
+    while (isNew(GetKOzaObjectOf(GetLastConnected())))
+        DestroyLastConnected();
+    // Objects take others along that they have made, so the lists change meanwhile.
+    for (int list = eAttributes; list < eExporters; ++list) {
+        while (list != eUserProperties && isNew(mLists[list].GetLast()))
+            Destroy(static_cast<EList>(list), mLists[list].GetLast());
     }
 }
 
@@ -192,7 +201,10 @@ KOzaUserProperty* KOzaSdkManager::FindKOzaUserProperty(const char* name) {
 
 // Deformers and constraints.
 
-void KOzaSdkManager::AdoptConnected(KOzaObject& object) { mObjects->ConnectSrc(object.GetPropertyHandler()); }
+void KOzaSdkManager::AdoptConnected(KOzaObject& object) {
+    mObjects->ConnectSrc(object.GetPropertyHandler());
+    object.mCreationNumber = ++mCreationCount;
+}
 
 bool KOzaSdkManager::DestroyConnected(KOzaObject* object) {
     if (!object)
@@ -205,6 +217,18 @@ bool KOzaSdkManager::DestroyConnected(KOzaObject* object) {
     if (watch.IsAlive())
         DeleteConnected(object);
     return true;
+}
+
+KPlug* KOzaSdkManager::GetLastConnected() const {
+    const int count = mObjects->GetSrcCount();
+    return count > 0 ? mObjects->GetSrc(count - 1) : nullptr;
+}
+
+void KOzaSdkManager::DestroyLastConnected() {
+    KPlug* plug = GetLastConnected();
+    mObjects->DisconnectSrc(plug);
+    if (KOzaObject* object = GetKOzaObjectOf(plug))
+        DeleteConnected(object);
 }
 
 void KOzaSdkManager::DeleteConnected(KOzaObject* object) {

@@ -187,6 +187,12 @@ public:
     KOzaImporter* CreateKOzaImporter();
     bool DestroyKOzaImporter(KOzaImporter* importer);
 
+    // What was made since a moment can be taken back as a whole, see KOzaUnfinishedRead. Scenes, importers,
+    // exporters and user properties stay; those of an object that goes end with it.
+
+    std::uint64_t GetCreationCount() const { return mCreationCount; }
+    void DestroyCreatedSince(std::uint64_t creationCount);
+
     /// Records the skinned geometries of a scene and their bones in a bind pose, unless one lists them.
     void CreateMissingBindPoses(KOzaScene* scene);
     int GetBindPoseCount(KOzaScene* scene);
@@ -264,8 +270,10 @@ private:
 
     /// Lists a new object; null stays null.
     template <typename T> T* Keep(EList list, T* object) {
-        if (object)
+        if (object) {
             mLists[list].Add(object);
+            object->mCreationNumber = ++mCreationCount;
+        }
         if constexpr (std::is_base_of_v<KOzaObject, T>) {
             if (object && mNames[list])
                 mNames[list]->Add(*object);
@@ -285,6 +293,9 @@ private:
 
     KOzaObject* FindObject(EList list, const char* name, int index);
     void Delete(EList list, KOzaManaged* object);
+    /// Null when there is none.
+    KPlug* GetLastConnected() const;
+    void DestroyLastConnected();
     void DeleteConnected(KOzaObject* object);
 
     // Where user properties are searched in the order in which they came to be.
@@ -298,6 +309,7 @@ private:
     KOzaOrderedList<KOzaManaged, &KOzaManaged::mManagerPlace> mLists[eListCount];
     /// Made with the first search.
     KOzaNameIndex* mNames[eListCount] = {};
+    std::uint64_t mCreationCount = 0;
     /// The user properties that were created, and in place of all that it published, each object that did.
     KOzaOrderedList<KOzaManaged, &KOzaManaged::mPropertyPlace> mPropertySources;
     ozaplugins_200602_KBaselib::KObjectList* mObjects;

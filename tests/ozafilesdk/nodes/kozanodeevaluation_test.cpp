@@ -114,6 +114,13 @@ TEST_F(KOzaNodeEvaluationTest, GlobalMatricesSetByHandGiveTheLocalStates) {
     EXPECT_EQ(inverse.m[1][1], 1);
 }
 
+TEST_F(KOzaNodeEvaluationTest, TransformsWithShearHaveAnInverse) {
+    const KOzaXMatrix stretched({1, 2, 3, 0}, {}, {1, 2, 1, 0});
+    const KOzaXMatrix sheared = stretched * KOzaXMatrix({4, 0, 0, 0}, {30, 0, 45, 0}, {1, 1, 3, 0});
+    EXPECT_EQ(KKVInverse(sheared) * sheared, KOzaXMatrix());
+    EXPECT_FALSE(sheared.Inverse() * sheared == KOzaXMatrix());
+}
+
 TEST_F(KOzaNodeEvaluationTest, ResultsAreKeptUntilTheTakeIsSelectedAgain) {
     KOzaNode* node = CreateNode("Node");
     KOzaTakeNode* take = node->CreateTakeNode("Take");
