@@ -160,6 +160,36 @@ int main() {
         };
     });
 
+    CompareSizes("nested nodes moved and asked for their names and places", 50000, [](int size) {
+        return [=] {
+            MObject parent;
+            for (int i = 0; i < size; i++) {
+                MFnTransform node;
+                parent = node.create(parent);
+                node.setTranslation({1, 0, 0}, MSpace::kTransform);
+                MDagPath path;
+                node.getPath(path);
+                Require(path.inclusiveMatrix()(3, 0) == i + 1 && path.partialPathName() == node.name(),
+                        "inclusiveMatrix");
+            }
+        };
+    });
+
+    CompareSizes("skinned points shown while a bone moves through 10 frames", 10000, [](int size) {
+        const MFnMesh mesh = MakeStrip(size, "skin");
+        MFnIkJoint().create();
+        MFnIkJoint().create();
+        Run("setAttr joint2.translateX " + std::to_string(size / 2) +
+            "; select -r skin joint1 joint2; newSkinCluster \"-toSelectedBones -mi 5 -dr 4\"");
+        return [=] {
+            MPoint point;
+            for (int frame = 0; frame < 10; frame++) {
+                Run("setAttr joint1.translateY " + std::to_string(frame));
+                Require(bool(mesh.getPoint(0, point)), "getPoint");
+            }
+        };
+    });
+
     CompareSizes("namesakes asked for their partial paths to find the last", 4000, [](int size) {
         for (int i = 0; i < size; i++) {
             MFnTransform group, box;

@@ -35,8 +35,8 @@ inline Node* GetNode(const MObject& object) { return Get<Node>(object); }
 
 /// The node at the end of a path; null for an empty path and when the node was deleted.
 inline Node* GetNode(const MDagPath& path) {
-    const auto& nodes = path.get();
-    return nodes.empty() || !nodes.back()->IsAlive() ? nullptr : nodes.back().get();
+    Node* node = path.get().GetNode().get();
+    return node && node->IsAlive() ? node : nullptr;
 }
 
 template <typename Kind> MObject MakeObject(Kind* object) {

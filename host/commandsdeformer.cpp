@@ -26,11 +26,15 @@ struct Binding {
     std::vector<Node*> bones;
 };
 
-/// What binding commands work on: the selected geometry, and all that is selected beside it.
+/// What binding commands work on: the shapes whose points are selected, or else all selected geometry, and
+/// what is selected beside it.
 Binding ReadSelection() {
     Binding binding;
-    for (const Item& item : GetScene().selection) {
-        Node* shape = FindGeometry(item);
+    const ItemList& selection = GetScene().selection;
+    const bool hasPoints = std::any_of(selection.begin(), selection.end(),
+                                       [](const Item& item) { return item.component != nullptr; });
+    for (const Item& item : selection) {
+        Node* shape = item.component || !hasPoints ? FindGeometry(item) : nullptr;
         Require(shape || item.node->Is(MFn::kTransform), "no geometry and no bone: " + GetItemName(item));
         auto& list = shape ? binding.shapes : binding.bones;
         if (Node* node = shape ? shape : item.node.get();

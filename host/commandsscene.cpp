@@ -230,6 +230,16 @@ Answer ListNamespaces(const CommandCall&) {
     return names;
 }
 
+/// upAxis -q -axis; upAxis -axis y|z. Nothing in the scene turns with it.
+Answer UpAxis(const CommandCall& call) {
+    if (!call.IsQuery()) {
+        const std::string& axis = call.Get("axis");
+        Require(axis == "y" || axis == "z", "the up axis is y or z, not " + axis);
+        GetScene().upAxis = axis[0];
+    }
+    return {std::string(1, GetScene().upAxis)};
+}
+
 /// In the time unit of the interface.
 Answer CurrentTime(const CommandCall& call) {
     Scene& scene = GetScene();
@@ -402,7 +412,7 @@ const CommandTable& GetSceneCommands() {
          SetLimits},
 
         {"currentTime", "", CurrentTime},
-        {"upAxis", "axis", [](const CommandCall&) { return Answer{std::string(1, GetScene().upAxis)}; }},
+        {"upAxis", "axis:1", UpAxis},
         {"jointDisplayScale", "a",
          [](const CommandCall&) { return Answer{NumberText(GetScene().jointDisplayScale)}; }},
         {"rotationInterpolation", "c:1", RotationInterpolation},

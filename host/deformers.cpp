@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace tavo {
 
@@ -32,47 +34,27 @@ double GetDistance(const MPoint& point, const MPoint& start, const MPoint& end) 
     return (point - (start + along * place)).length();
 }
 
-/// World matrices while nothing moves: that of each node is worked out once.
-class WorldMatrices {
-public:
-    const MMatrix& Get(Node& node) {
-        static const MMatrix identity;
-        const MMatrix* above = &identity;
-        for (const auto& step : GetPath(node)) {
-            const auto [known, isNew] = mMatrices.try_emplace(step.get());
-            if (isNew)
-                known->second = GetLocalMatrix(*step) * *above;
-            above = &known->second;
-        }
-        return *above;
-    }
-
-private:
-    std::unordered_map<const Node*, MMatrix> mMatrices;
-};
-
 /// A bone as points see it: the stretches from a joint to the joints below it, or just its place.
 struct Bone {
     MPoint start;
     std::vector<MPoint> ends;
-    std::size_t depth;
 
     double GetDistance(const MPoint& point) const {
-        double distance = (point - start).length();
+        // At a joint, where two bones meet, the one that starts there wins.
+        double distance = (point - start).length() - 1e-9;
         for (const MPoint& end : ends)
             distance = std::min(distance, tavo::GetDistance(point, start, end));
-        // At a joint, where two bones meet, the one that starts there wins.
-        return distance - 1e-9 * double(depth);
+        return distance;
     }
 };
 
-std::vector<Bone> MeasureBones(const std::vector<Node*>& nodes, WorldMatrices& matrices) {
+std::vector<Bone> MeasureBones(const std::vector<Node*>& nodes) {
     std::vector<Bone> bones;
     for (Node* node : nodes) {
-        bones.push_back({MPoint() * matrices.Get(*node), {}, GetPath(*node).size()});
+        bones.push_back({MPoint() * GetWorldMatrix(*node), {}});
         for (Node* child : node->GetChildren())
             if (child->Is(MFn::kJoint))
-                bones.back().ends.push_back(MPoint() * matrices.Get(*child));
+                bones.back().ends.push_back(MPoint() * GetWorldMatrix(*child));
     }
     return bones;
 }
@@ -124,17 +106,17 @@ bool IsInfluence(Plug& matrices, int index) {
     return matrix && matrix->GetSource();
 }
 
-Node& BindSkin(Node& shape, const std::vector<Node*>& influences, int most, WorldMatrices& matrices) {
+Node& BindSkin(Node& shape, const std::vector<Node*>& influences, int most) {
     Node& skin = *CreateDeformer("skinCluster", "", {&shape});
     AddMember(*GetDeformerSet(skin),
               {std::static_pointer_cast<Node>(shape.shared_from_this()), GetPath(shape), nullptr});
     for (std::size_t i = 0; i < influences.size(); i++) {
         GetScene().Connect((*influences[i])["worldMatrix"].GetElement(0), skin["matrix"].GetElement(int(i)));
-        skin["bindPreMatrix"].GetElement(int(i)).Store(matrices.Get(*influences[i]).inverse());
+        skin["bindPreMatrix"].GetElement(int(i)).Store(GetWorldMatrix(*influences[i]).inverse());
     }
 
     const std::vector<MPoint> points = GetWorldPoints(shape);
-    const std::vector<Bone> bones = MeasureBones(influences, matrices);
+    const std::vector<Bone> bones = MeasureBones(influences);
     for (std::size_t point = 0; point < points.size(); point++) {
         // The influence falls with the fourth power of the distance.
         for (const auto& [distance, bone] : FindBones(points[point], bones, std::size_t(std::max(most, 1))))
@@ -145,22 +127,24 @@ Node& BindSkin(Node& shape, const std::vector<Node*>& influences, int most, Worl
 }
 
 /// A bind pose that remembers where these nodes, and those above them, stand now.
-void CreateBindPose(const std::vector<Node*>& nodes, WorldMatrices& matrices) {
+void CreateBindPose(const std::vector<Node*>& nodes) {
     Node& pose = *GetScene().CreateNode("pose", GetScene().MakeName("bindPose"));
     pose["bindPose"].Store(1.0);
-    std::set<const Node*> known;
-    for (Node* node : nodes)
+    std::unordered_set<const Node*> known{&GetScene().GetWorld()};
+    int index = 0;
+    for (Node* node : nodes) {
         // Parents come before their children.
-        for (const auto& member : GetPath(*node)) {
-            const int index = int(known.size());
-            if (!known.insert(member.get()).second)
-                continue;
-            const MMatrix& world = matrices.Get(*member);
-            GetScene().Connect((*member)["message"], pose["members"].GetElement(index));
+        std::vector<Node*> members;
+        for (; known.insert(node).second; node = node->GetParents().front())
+            members.push_back(node);
+        for (auto member = members.rbegin(); member != members.rend(); ++member, ++index) {
+            const MMatrix world = GetWorldMatrix(**member);
+            GetScene().Connect((**member)["message"], pose["members"].GetElement(index));
             pose["worldMatrix"].GetElement(index).Store(world);
-            if (member->Is(MFn::kJoint))
-                (*member)["bindPose"].Store(world);
+            if ((*member)->Is(MFn::kJoint))
+                (**member)["bindPose"].Store(world);
         }
+    }
 }
 
 /// What comes out of a node that works on geometry, with what goes in for it.
@@ -232,12 +216,28 @@ Node* GetOutputShape(Node& deformer, int index) {
     return nullptr;
 }
 
-/// The plug that feeds the node behind a plug with the geometry that comes out there.
-static Plug* FindSource(const Plug& output) {
+/// Where a node takes in the geometry that comes out at a plug; null when it makes it itself.
+static Plug* FindInput(const Plug& output) {
     Node& node = output.GetNode();
     if (node.Is(MFn::kGeometryFilter))
-        return node["input"].GetElement(output.GetIndex()).GetChild(0).GetSource();
-    return node.FindAttribute("inGeometry") ? node["inGeometry"].GetSource() : nullptr;
+        return &node["input"].GetElement(output.GetIndex()).GetChild(0);
+    return node.FindPlug("inGeometry");
+}
+
+/// The plug that feeds the node behind a plug with the geometry that comes out there.
+static Plug* FindSource(const Plug& output) {
+    Plug* input = FindInput(output);
+    return input ? input->GetSource() : nullptr;
+}
+
+std::shared_ptr<Object> GetUndeformedGeometry(Node& shape) {
+    Plug* output = shape.FindPlug("outGeometry");
+    for (int steps = 0; output && FindSource(*output) && steps < 1000; steps++)
+        output = FindSource(*output);
+    // A deformer whose input was deleted goes on with what it got last.
+    if (output && output->GetNode().Is(MFn::kGeometryFilter))
+        output = FindInput(*output);
+    return output ? output->GetObject() : nullptr;
 }
 
 /// The first node of a kind among those that the geometry comes through on its way to a plug.
@@ -333,12 +333,11 @@ Node* CreateSkinCluster(const std::vector<Node*>& shapes, const std::vector<Node
     if (shapes.empty() || influences.empty())
         return nullptr;
     Node* first = nullptr;
-    WorldMatrices matrices;
     for (Node* shape : shapes) {
-        Node& skin = BindSkin(*shape, influences, most, matrices);
+        Node& skin = BindSkin(*shape, influences, most);
         first = first ? first : &skin;
     }
-    CreateBindPose(influences, matrices);
+    CreateBindPose(influences);
     return first;
 }
 
@@ -407,8 +406,7 @@ void NormalizeSkinWeights(Node& skinCluster, int point) {
 
 std::vector<Node*> BindRigid(const std::vector<Node*>& shapes, const std::vector<Node*>& bones) {
     // Find each point's bone before the first cluster can change anything.
-    WorldMatrices matrices;
-    const std::vector<Bone> measured = MeasureBones(bones, matrices);
+    const std::vector<Bone> measured = MeasureBones(bones);
     std::vector<std::vector<Item>> parts(bones.size());
     for (Node* shape : shapes) {
         const auto points = GetWorldPoints(*shape);
@@ -440,7 +438,7 @@ std::vector<Node*> BindRigid(const std::vector<Node*>& shapes, const std::vector
         }
         clusters.push_back(cluster);
     }
-    CreateBindPose(bones, matrices);
+    CreateBindPose(bones);
     return clusters;
 }
 
@@ -469,8 +467,7 @@ void SetClusterWeight(Node& cluster, int geometry, int point, double weight) {
 
 std::vector<int> GetPointIndices(const Item& item) {
     Node* shape = item.node->Is(MFn::kShape) ? item.node.get() : item.node->GetShape();
-    const auto geometry =
-        shape && shape->FindAttribute("outGeometry") ? (*shape)["outGeometry"].GetObject() : nullptr;
+    const auto geometry = shape ? GetUndeformedGeometry(*shape) : nullptr;
     const auto* points = GetPoints(geometry.get());
     std::vector<int> indices;
     if (!points)
@@ -494,20 +491,34 @@ bool ComputeDeformer(Plug& plug, Value& value) {
     return true;
 }
 
-bool ComputeBlendShape(Plug& plug, Value& value) {
+/// Gives a deformer's geometry other points: deform gets those that come in, at the envelope's strength, and
+/// tells whether it moved them.
+static bool MovePoints(Plug& plug, Value& value,
+                       bool (*deform)(Plug& plug, double envelope, std::vector<MPoint>& points)) {
     if (!ComputeDeformer(plug, value))
         return false;
-    Node& node = plug.GetNode();
-    const double envelope = node["envelope"].GetNumber();
+    const double envelope = plug.GetNode()["envelope"].GetNumber();
     const auto input = std::get<std::shared_ptr<Object>>(value);
     const auto* base = GetPoints(input.get());
-    Plug* targets = node["targetBase"].FindElement(plug.GetIndex());
-    if (envelope == 0 || !base || !targets)
+    std::vector<MPoint> points;
+    if (envelope == 0 || !base || !deform(plug, envelope, points = *base))
         return true;
 
-    // base + envelope * weights * differences
-    const auto output = CopyGeometry(input);
-    auto& points = *GetPoints(output.get());
+    const auto moved = CopyGeometry(input);
+    *GetPoints(moved.get()) = std::move(points);
+    if (auto* mesh = dynamic_cast<Mesh*>(moved.get()))
+        mesh->UpdateNormals();
+    value = moved;
+    return true;
+}
+
+/// base + envelope * weights * differences
+static bool BlendPoints(Plug& plug, double envelope, std::vector<MPoint>& points) {
+    Node& node = plug.GetNode();
+    Plug* targets = node["targetBase"].FindElement(plug.GetIndex());
+    if (!targets)
+        return false;
+    const std::vector<MPoint> base = points;
     Plug& weights = targets->GetChild(0);
     for (const int index : weights.GetIndices()) {
         const double weight = envelope * node["weight"].GetElement(index).GetNumber();
@@ -519,16 +530,54 @@ bool ComputeBlendShape(Plug& plug, Value& value) {
             const auto geometry = target.GetChild(0).GetObject();
             const double full = target.GetChild(1).GetNumber();
             const auto* reached = GetPoints(geometry.get());
-            if (full == 0 || !reached || reached->size() != base->size())
+            if (full == 0 || !reached || reached->size() != base.size())
                 continue;
             for (std::size_t i = 0; i < points.size(); i++)
-                points[i] = points[i] + ((*reached)[i] - (*base)[i]) * (weight / full);
+                points[i] = points[i] + ((*reached)[i] - base[i]) * (weight / full);
         }
     }
-    if (auto* mesh = dynamic_cast<Mesh*>(output.get()))
-        mesh->UpdateNormals();
-    value = output;
     return true;
 }
+
+bool ComputeBlendShape(Plug& plug, Value& value) { return MovePoints(plug, value, BlendPoints); }
+
+/// Where the influences that hold a point take it in the world; nothing when none does.
+static std::optional<MPoint> FindSkinnedPoint(Plug* weights, const std::unordered_map<int, MMatrix>& moves,
+                                              const MPoint& point) {
+    std::optional<MPoint> sum;
+    for (const int index : weights ? weights->GetIndices() : std::vector<int>()) {
+        const double weight = weights->FindElement(index)->GetNumber();
+        const auto move = moves.find(index);
+        if (weight != 0 && move != moves.end())
+            sum = sum.value_or(MPoint()) + (point * move->second - MPoint()) * weight;
+    }
+    return sum;
+}
+
+static bool SkinPoints(Plug& plug, double envelope, std::vector<MPoint>& points) {
+    Node& skin = plug.GetNode();
+    Node* shape = GetOutputShape(skin, plug.GetIndex());
+    if (!shape)
+        return false;
+
+    // From the undeformed shape to where each influence alone would take it in the world.
+    std::unordered_map<int, MMatrix> moves;
+    const MMatrix bound = skin["geomMatrix"].GetMatrix();
+    for (const int index : skin["matrix"].GetIndices())
+        moves[index] = bound * skin["bindPreMatrix"].GetElement(index).GetMatrix() *
+                       skin["matrix"].FindElement(index)->GetMatrix();
+
+    const MMatrix toShape = GetWorldMatrix(*shape).inverse();
+    for (std::size_t i = 0; i < points.size(); i++) {
+        const MPoint point(points[i].x, points[i].y, points[i].z);
+        Plug* row = skin["weightList"].FindElement(int(i));
+        // A point that nothing holds stays where it is.
+        if (const auto moved = FindSkinnedPoint(row ? &row->GetChild(0) : nullptr, moves, point))
+            points[i] = points[i] + (*moved * toShape - point) * envelope;
+    }
+    return true;
+}
+
+bool ComputeSkinCluster(Plug& plug, Value& value) { return MovePoints(plug, value, SkinPoints); }
 
 } // namespace tavo

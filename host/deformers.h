@@ -54,7 +54,4 @@ void SetClusterWeight(Node& cluster, int geometry, int point, double weight);
 /// The logical points of an item's component, or all points of its shape. Surfaces number u * countV + v.
 std::vector<int> GetPointIndices(const Item& item);
 
-/// The world matrix of a node through its first parents.
-MMatrix GetWorldMatrix(Node& node);
-
 } // namespace tavo

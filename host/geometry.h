@@ -76,6 +76,11 @@ struct Surface : Object {
 /// The geometry that a shape shows, deformed; null for a node without any.
 std::shared_ptr<Mesh> GetMesh(Node& shape);
 std::shared_ptr<Surface> GetSurface(Node& shape);
+/// What the shape would show without deformers: the same polygons and as many points. It costs nothing to ask
+/// for, whatever has changed.
+std::shared_ptr<Object> GetUndeformedGeometry(Node& shape);
+/// Has deformed geometry worked out anew when it is asked for next.
+void ForgetGeometry();
 /// For normals what the matrix is for points: they stay at right angles to their surface.
 MMatrix GetNormalMatrix(const MMatrix& matrix);
 /// The points of mesh or surface data, or null.

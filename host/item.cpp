@@ -40,14 +40,15 @@ std::shared_ptr<Component> ReadComponent(Node& shape, std::string_view text) {
 
     Range rows, columns;
     int kind = 0;
-    if (const auto mesh = GetMesh(shape)) {
+    const auto geometry = GetUndeformedGeometry(shape);
+    if (const auto* mesh = dynamic_cast<const Mesh*>(geometry.get())) {
         const int count = word == "vtx" ? int(mesh->points.size())
                           : word == "f" ? mesh->GetPolygonCount()
                                         : 0;
         kind = word == "vtx" ? MFn::kMeshVertexComponent : MFn::kMeshPolygonComponent;
         if (!ReadRange(text, count, rows))
             return nullptr;
-    } else if (const auto surface = GetSurface(shape)) {
+    } else if (const auto* surface = dynamic_cast<const Surface*>(geometry.get())) {
         kind = MFn::kSurfacePointComponent;
         const bool isRead = word == "cv" && ReadRange(text, surface->countU, rows) &&
                             ReadRange(text, surface->countV, columns);
@@ -70,112 +71,10 @@ const char* GetWord(int kind) {
 
 } // namespace
 
-std::vector<DagPath> GetAllPaths(Node& node) {
-    // Each way goes up to the world, which stands in no path. Where a node has more parents, more ways begin.
-    std::vector<DagPath> paths;
-    std::vector<DagPath> waiting{{std::static_pointer_cast<Node>(node.shared_from_this())}};
-    while (!waiting.empty()) {
-        DagPath path = std::move(waiting.back());
-        waiting.pop_back();
-        while (!path.back()->GetParents().empty()) {
-            const auto& parents = path.back()->GetParents();
-            for (std::size_t i = parents.size(); --i > 0;) {
-                waiting.push_back(path);
-                waiting.back().push_back(std::static_pointer_cast<Node>(parents[i]->shared_from_this()));
-            }
-            path.push_back(std::static_pointer_cast<Node>(parents.front()->shared_from_this()));
-        }
-        path.pop_back();
-        std::reverse(path.begin(), path.end());
-        if (!path.empty())
-            paths.push_back(std::move(path));
-    }
-    return paths;
-}
-
-DagPath GetPath(Node& node) {
-    DagPath path;
-    if (node.Is(MFn::kWorld))
-        path.push_back(std::static_pointer_cast<Node>(node.shared_from_this()));
-    for (Node* each = &node; !each->GetParents().empty(); each = each->GetParents().front())
-        path.push_back(std::static_pointer_cast<Node>(each->shared_from_this()));
-    std::reverse(path.begin(), path.end());
-    return path;
-}
-
-void Refresh(DagPath& path) {
-    // A deleted node keeps its last path.
-    if (path.empty() || path.back()->GetParents().empty())
-        return;
-    const DagPath old = std::move(path);
-    path.clear();
-    auto told = old.rbegin();
-    for (Node* node = old.back().get(); !node->GetParents().empty();) {
-        path.push_back(std::static_pointer_cast<Node>(node->shared_from_this()));
-        // Keep to the parents that the path told as long as they are parents still.
-        if (told != old.rend())
-            ++told;
-        const auto& parents = node->GetParents();
-        Node* wanted = told != old.rend() ? told->get() : &GetScene().GetWorld();
-        node = std::find(parents.begin(), parents.end(), wanted) != parents.end() ? wanted : parents.front();
-    }
-    std::reverse(path.begin(), path.end());
-}
-
-bool IsSamePath(const DagPath& a, const DagPath& b) {
-    if (a == b || a.empty() || b.empty() || a.back() != b.back())
-        return a == b;
-    DagPath first = a, second = b;
-    Refresh(first);
-    Refresh(second);
-    return first == second;
-}
-
-std::string GetFullName(const DagPath& path) {
-    std::string name;
-    for (const auto& node : path)
-        name += "|" + node->GetName();
-    return name;
-}
-
-std::string GetPartialName(const DagPath& path) {
-    if (path.empty())
-        return "";
-    const std::string full = GetFullName(path);
-    std::vector<std::string> instances;
-    for (const DagPath& other : GetAllPaths(*path.back()))
-        if (other != path)
-            instances.push_back(GetFullName(other));
-
-    // The end of the full name from each node on, the shortest first.
-    std::vector<std::size_t> starts;
-    std::size_t start = full.size();
-    for (auto node = path.rbegin(); node != path.rend(); ++node) {
-        start -= (*node)->GetName().size() + 1;
-        starts.push_back(start + 1);
-    }
-    const auto isShared = [&](std::size_t place) {
-        const std::string_view tail = std::string_view(full).substr(place);
-        return GetScene().FindAll(tail, 2).size() > 1 ||
-               std::any_of(instances.begin(), instances.end(),
-                           [&](const std::string& other) { return other.ends_with(full.substr(place - 1)); });
-    };
-
-    // A longer end is shared by fewer paths, so steps that double and then halving find the first that no
-    // other path shares.
-    std::size_t most = 1;
-    while (most < starts.size() && isShared(starts[most - 1]))
-        most = std::min(2 * most, starts.size());
-    const auto own = std::partition_point(starts.begin() + std::ptrdiff_t(most / 2),
-                                          starts.begin() + std::ptrdiff_t(most), isShared);
-    return own == starts.begin() + std::ptrdiff_t(most) ? full : full.substr(*own);
-}
-
 std::string GetItemName(const Item& item) {
-    DagPath path = item.path;
-    Refresh(path);
-    if (item.component && path.size() > 1)
-        path.pop_back();
+    // Parts of a shape go by its transform.
+    const DagPath above = item.component ? item.path.GetParent() : DagPath();
+    const DagPath& path = above.empty() ? item.path : above;
     const std::string name = path.empty() ? item.node->GetName() : GetPartialName(path);
     return item.component ? name + item.component->Describe() : name;
 }
@@ -206,7 +105,7 @@ std::size_t ItemList::FindPlace(const Item& item) const {
     const auto range = mPlaces.equal_range(item.node.get());
     for (auto place = range.first; place != range.second; ++place) {
         const Item& each = mItems[place->second];
-        if ((each.component ? each.component->kind : 0) == kind && IsSamePath(each.path, item.path))
+        if ((each.component ? each.component->kind : 0) == kind && each.path == item.path)
             return place->second;
     }
     return mItems.size();
@@ -377,8 +276,8 @@ std::optional<Item> Scene::FindItem(std::string_view text) const {
     if (!item.component)
         return std::nullopt;
     if (shape != node) {
-        item.node = std::static_pointer_cast<Node>(shape->shared_from_this());
-        item.path.push_back(item.node);
+        item.path = item.path.GetChild(*shape);
+        item.node = item.path.GetNode();
     }
     return item;
 }

@@ -7,10 +7,14 @@
 
 using namespace tavo;
 
-const std::vector<std::shared_ptr<Node>>& MDagPath::get() const {
-    Refresh(mNodes);
-    return mNodes;
+MDagPath::MDagPath(const DagPath& path) : mPath(std::make_shared<DagPath>(path)) {}
+
+const DagPath& MDagPath::get() const {
+    static const DagPath empty;
+    return mPath ? *mPath : empty;
 }
+
+bool operator==(const MDagPath& a, const MDagPath& b) { return a.get() == b.get(); }
 
 MStatus MDagPath::getAPathTo(const MObject& object, MDagPath& path) {
     MStatus status;
@@ -30,25 +34,23 @@ MStatus MDagPath::getAllPathsTo(const MObject& object, MDagPathArray& paths) {
     return status;
 }
 
-bool MDagPath::isValid(MStatus* status) const {
-    return Allow(true, status) && !mNodes.empty() && mNodes.back()->IsAlive();
-}
+bool MDagPath::isValid(MStatus* status) const { return Allow(true, status) && GetNode(*this); }
 
 MObject MDagPath::node(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? MObject(mNodes.back()) : MObject();
+    return Allow(!get().empty(), status) ? MObject(get().GetNode()) : MObject();
 }
 
 MObject MDagPath::transform(MStatus* status) const {
-    const auto& nodes = get();
-    const auto last = std::find_if(nodes.rbegin(), nodes.rend(),
-                                   [](const auto& node) { return node->Is(MFn::kTransform); });
-    return Allow(last != nodes.rend(), status) ? MObject(*last) : MObject();
+    DagPath path = get();
+    while (!path.empty() && !path.GetNode()->Is(MFn::kTransform))
+        path = path.GetParent();
+    return Allow(!path.empty(), status) ? MObject(path.GetNode()) : MObject();
 }
 
 bool MDagPath::hasFn(MFn::Type type, MStatus* status) const {
-    if (!Allow(!mNodes.empty(), status))
+    if (!Allow(!get().empty(), status))
         return false;
-    const Node& own = *mNodes.back();
+    const Node& own = *get().GetNode();
     if (own.Is(type))
         return true;
     return std::any_of(own.GetChildren().begin(), own.GetChildren().end(), [&](Node* child) {
@@ -57,60 +59,65 @@ bool MDagPath::hasFn(MFn::Type type, MStatus* status) const {
 }
 
 MFn::Type MDagPath::apiType(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? MFn::Type(mNodes.back()->GetKind()) : MFn::kNone;
+    return Allow(!get().empty(), status) ? MFn::Type(get().GetNode()->GetKind()) : MFn::kNone;
 }
 
 MString MDagPath::fullPathName(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? GetFullName(get()) : "";
+    return Allow(!get().empty(), status) ? GetFullName(get()) : "";
 }
 
 MString MDagPath::partialPathName(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? GetPartialName(get()) : "";
+    return Allow(!get().empty(), status) ? GetPartialName(get()) : "";
 }
 
-unsigned MDagPath::length(MStatus* status) const { return Allow(true, status) ? unsigned(get().size()) : 0; }
+unsigned MDagPath::length(MStatus* status) const {
+    return Allow(true, status) ? unsigned(get().GetLength()) : 0;
+}
 
 MStatus MDagPath::pop(unsigned levels) {
     MStatus status;
-    if (Allow(levels < get().size(), &status))
-        mNodes.resize(mNodes.size() - levels);
+    DagPath path = get();
+    for (; levels > 0 && !path.empty(); levels--)
+        path = path.GetParent();
+    if (Allow(!path.empty(), &status))
+        *this = MDagPath(path);
     return status;
 }
 
 unsigned MDagPath::childCount(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? unsigned(mNodes.back()->GetChildren().size()) : 0;
+    return Allow(!get().empty(), status) ? unsigned(get().GetNode()->GetChildren().size()) : 0;
 }
 
 MObject MDagPath::child(unsigned index, MStatus* status) const {
-    const bool isThere = !mNodes.empty() && index < mNodes.back()->GetChildren().size();
-    return Allow(isThere, status) ? MakeObject(mNodes.back()->GetChildren()[index]) : MObject();
+    const bool isThere = !get().empty() && index < get().GetNode()->GetChildren().size();
+    return Allow(isThere, status) ? MakeObject(get().GetNode()->GetChildren()[index]) : MObject();
 }
 
 MStatus MDagPath::extendToShape() {
     MStatus status;
-    const bool isShape = !mNodes.empty() && mNodes.back()->Is(MFn::kShape);
-    Node* shape = mNodes.empty() || isShape ? nullptr : mNodes.back()->GetShape();
+    const bool isShape = !get().empty() && get().GetNode()->Is(MFn::kShape);
+    Node* shape = get().empty() || isShape ? nullptr : get().GetNode()->GetShape();
     if (Allow(isShape || shape, &status) && shape)
-        mNodes.push_back(Share(*shape));
+        *this = MDagPath(get().GetChild(*shape));
     return status;
 }
 
 MMatrix MDagPath::inclusiveMatrix(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? GetInclusiveMatrix(get()) : MMatrix();
+    return Allow(!get().empty(), status) ? GetInclusiveMatrix(get()) : MMatrix();
 }
 
 MMatrix MDagPath::exclusiveMatrix(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) ? GetExclusiveMatrix(get()) : MMatrix();
+    return Allow(!get().empty(), status) ? GetInclusiveMatrix(get().GetParent()) : MMatrix();
 }
 
 bool MDagPath::isInstanced(MStatus* status) const {
-    return Allow(!mNodes.empty(), status) && GetAllPaths(*mNodes.back()).size() > 1;
+    return Allow(!get().empty(), status) && GetAllPaths(*get().GetNode()).size() > 1;
 }
 
 unsigned MDagPath::instanceNumber(MStatus* status) const {
-    if (!Allow(!mNodes.empty(), status))
+    if (!Allow(!get().empty(), status))
         return 0;
-    const auto paths = GetAllPaths(*mNodes.back());
+    const auto paths = GetAllPaths(*get().GetNode());
     const auto own = std::find(paths.begin(), paths.end(), get());
     return own == paths.end() ? 0 : unsigned(own - paths.begin());
 }

@@ -25,9 +25,10 @@ std::vector<int> GetPoints(const MDagPath& path, const MObject& component) {
     MDagPath shape = path;
     if (!GetNode(path) || !shape.extendToShape())
         return {};
-    const Item item{shape.get().back(), shape.get(), std::dynamic_pointer_cast<Component>(component.get())};
+    const Item item{shape.get().GetNode(), shape.get(),
+                    std::dynamic_pointer_cast<Component>(component.get())};
     const auto all = GetPointIndices({item.node, item.path, nullptr});
-    const auto surface = GetSurface(*item.node);
+    const auto surface = std::dynamic_pointer_cast<Surface>(GetUndeformedGeometry(*item.node));
     if (item.component)
         for (const auto& element : item.component->elements) {
             const int rows = surface ? surface->countU : int(all.size());

@@ -352,7 +352,7 @@ MStatus MFnMesh::getConnectedShaders(unsigned instance, MObjectArray& groups,
         const int place = int(groups.length());
         bool isUsed = false;
         for (const Item* member : GetMembers(*set).Find(*node)) {
-            if (!IsSamePath(member->path, paths[instance]))
+            if (!(member->path == paths[instance]))
                 continue;
             isUsed = true;
             if (!member->component)

@@ -168,11 +168,9 @@ bool MFnDagNode::attach(const MDagPath& path, MFn::Type kind, MStatus* status, s
     const OneCall call(caller);
     mPath = path;
     if (path.isValid() && !path.node().hasFn(kind))
-        for (Node* child : path.get().back()->GetChildren())
+        for (Node* child : path.get().GetNode()->GetChildren())
             if (child->Is(MFn::kShape) && child->Is(kind) && !(*child)["auxiliary"].GetNumber()) {
-                auto nodes = path.get();
-                nodes.push_back(Share(*child));
-                mPath = MDagPath(nodes);
+                mPath = MDagPath(path.get().GetChild(*child));
                 break;
             }
     return attach(mPath.isValid() ? mPath.node() : MObject(), kind, status, caller);
@@ -488,13 +486,13 @@ MObject MFnIkHandle::create(const MDagPath& startJoint, const MDagPath& endJoint
         return {};
 
     Scene& scene = GetScene();
-    Node& end = *endJoint.get().back();
+    Node& end = *GetNode(endJoint);
     Node& effector = *scene.CreateNode("ikEffector", "", end.GetParents().front());
     const MObject object = createNode("ikHandle", MObject(), status);
     Node& handle = *GetNode(object);
 
     scene.Connect(end["translate"], effector["translate"]);
-    scene.Connect((*startJoint.get().back())["message"], handle["startJoint"]);
+    scene.Connect((*GetNode(startJoint))["message"], handle["startJoint"]);
     scene.Connect(effector["message"], handle["effector"]);
     scene.Connect(handle["message"], effector["handle"]);
     handle["translate"].SetVector(MTransformationMatrix(endJoint.inclusiveMatrix()).translation());

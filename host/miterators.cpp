@@ -63,12 +63,8 @@ void MItDag::step() {
 
     // The children come next when going into depth, else last.
     std::vector<MDagPath> children;
-    const DagPath& nodes = path.get();
-    for (Node* child : nodes.back()->GetChildren()) {
-        DagPath below = nodes.back()->Is(MFn::kWorld) ? DagPath() : nodes;
-        below.push_back(Share(*child));
-        children.push_back(MDagPath(below));
-    }
+    for (Node* child : path.get().GetNode()->GetChildren())
+        children.push_back(MDagPath(path.get().GetChild(*child)));
     mWaiting.insert(mTraversal == kDepthFirst ? mWaiting.begin() : mWaiting.end(), children.begin(),
                     children.end());
 }
@@ -89,7 +85,7 @@ MStatus MItDag::next() {
 }
 
 MObject MItDag::currentItem(MStatus* status) const {
-    return Allow(!isDone(), status) ? MObject(mWaiting.front().get().back()) : MObject();
+    return Allow(!isDone(), status) ? MObject(mWaiting.front().get().GetNode()) : MObject();
 }
 
 MStatus MItDag::getPath(MDagPath& path) const {

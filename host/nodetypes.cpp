@@ -146,7 +146,8 @@ const NodeType kTypes[] = {
     {"skinCluster", MFn::kSkinCluster, "geometryFilter",
      "weightList/wl[]{weights/w[]:double} -matrix/ma[]:matrix -bindPreMatrix/bpm[]:matrix "
      "-geomMatrix/gm:matrix "
-     "-normalizeWeights/nw:bool=1"},
+     "-normalizeWeights/nw:bool=1",
+     ComputeSkinCluster},
     {"blendShape", MFn::kBlendShape, "geometryFilter",
      "weight/w[]:double "
      // For each base, then each weight: the shapes that are reached when the weight is fullWeight.

@@ -36,5 +36,6 @@ bool ComputeCurve(Plug& plug, Value& value);
 bool ComputeShape(Plug& plug, Value& value);
 bool ComputeDeformer(Plug& plug, Value& value);
 bool ComputeBlendShape(Plug& plug, Value& value);
+bool ComputeSkinCluster(Plug& plug, Value& value);
 
 } // namespace tavo

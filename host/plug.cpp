@@ -1,8 +1,11 @@
+#include "host/geometry.h"
 #include "host/nodetypes.h"
+#include "host/transform.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <unordered_set>
 
 namespace tavo {
 
@@ -76,9 +79,11 @@ int Attribute::GetKind() const {
 }
 
 Plug::Plug(Node& node, const Attribute& attribute, Plug* parent, int index)
-    : isKeyable(attribute.isKeyable), mNode(node), mAttribute(attribute), mParent(parent), mIndex(index),
-      mValue(attribute.defaultValue) {
-    if (!IsArray())
+    : isKeyable(attribute.isKeyable), mNode(node), mAttribute(attribute), mParent(parent), mIndex(index) {
+    Keep(attribute.defaultValue);
+    if (IsArray())
+        mArray = std::make_unique<Array>();
+    else
         mChildren.resize(attribute.children.size());
 }
 
@@ -121,15 +126,16 @@ Plug* Plug::FindChild(std::string_view name) {
 }
 
 Plug& Plug::GetElement(int index) {
-    if (std::size_t(index) < mFirstElements.size())
-        return *mFirstElements[std::size_t(index)];
-    auto& element = mElements[index];
+    auto& [elements, first, count] = *mArray;
+    if (std::size_t(index) < first.size())
+        return *first[std::size_t(index)];
+    auto& element = elements[index];
     if (!element) {
         element = std::make_unique<Plug>(mNode, mAttribute, this, index);
         // This may close the first gap.
-        for (auto next = mElements.find(int(mFirstElements.size()));
-             next != mElements.end() && next->first == int(mFirstElements.size()); ++next)
-            mFirstElements.push_back(next->second.get());
+        for (auto next = elements.find(int(first.size()));
+             next != elements.end() && next->first == int(first.size()); ++next)
+            first.push_back(next->second.get());
     }
     return *element;
 }
@@ -138,52 +144,58 @@ void Plug::Count() {
     for (Plug* plug = this; plug && !plug->mCounts; plug = plug->mParent) {
         plug->mCounts = true;
         if (plug->mIndex >= 0)
-            plug->mParent->mElementCount++;
+            plug->mParent->mArray->count++;
     }
 }
 
 Plug* Plug::FindElement(int index) const {
+    if (!mArray)
+        return nullptr;
     Plug* element = nullptr;
-    if (std::size_t(index) < mFirstElements.size())
-        element = mFirstElements[std::size_t(index)];
-    else if (const auto found = mElements.find(index); found != mElements.end())
+    if (std::size_t(index) < mArray->first.size())
+        element = mArray->first[std::size_t(index)];
+    else if (const auto found = mArray->elements.find(index); found != mArray->elements.end())
         element = found->second.get();
     return element && element->mCounts ? element : nullptr;
 }
 
 Plug* Plug::FindElementAt(std::size_t place) const {
-    if (place >= mElementCount)
+    if (place >= GetElementCount())
         return nullptr;
     // Most arrays have no gaps.
-    if (std::size_t(GetFreeIndex()) == mElementCount)
+    if (std::size_t(GetFreeIndex()) == mArray->count)
         return FindElement(int(place));
-    for (const auto& element : mElements)
+    for (const auto& element : mArray->elements)
         if (element.second->mCounts && place-- == 0)
             return element.second.get();
     return nullptr;
 }
 
 Plug* Plug::FindNamedElement(std::string_view name) const {
-    const auto found = std::find_if(mElements.begin(), mElements.end(), [&](const auto& element) {
-        return !element.second->alias.empty() && element.second->alias == name;
-    });
-    return found == mElements.end() ? nullptr : found->second.get();
+    if (mArray)
+        for (const auto& element : mArray->elements)
+            if (!element.second->alias.empty() && element.second->alias == name)
+                return element.second.get();
+    return nullptr;
 }
 
 std::vector<int> Plug::GetIndices() const {
     std::vector<int> indices;
-    for (const auto& element : mElements)
-        if (element.second->mCounts)
-            indices.push_back(element.first);
+    if (mArray)
+        for (const auto& element : mArray->elements)
+            if (element.second->mCounts)
+                indices.push_back(element.first);
     return indices;
 }
 
 int Plug::GetFreeIndex() const {
+    if (!mArray)
+        return 0;
     // Without gaps, the last element tells.
-    const auto last = std::find_if(mElements.rbegin(), mElements.rend(),
+    const auto last = std::find_if(mArray->elements.rbegin(), mArray->elements.rend(),
                                    [](const auto& element) { return element.second->mCounts; });
-    if (last == mElements.rend() || std::size_t(last->first) + 1 == mElementCount)
-        return int(mElementCount);
+    if (last == mArray->elements.rend() || std::size_t(last->first) + 1 == mArray->count)
+        return int(mArray->count);
     int index = 0;
     while (FindElement(index))
         index++;
@@ -193,11 +205,10 @@ int Plug::GetFreeIndex() const {
 void Plug::RemoveElement(int index) {
     if (Plug* element = FindElement(index)) {
         GetScene().DisconnectAll(*element);
-        if (element->CanChangeGeometry())
-            changeCount++;
-        mElements.erase(index);
-        mFirstElements.resize(std::min(mFirstElements.size(), std::size_t(index)));
-        mElementCount--;
+        element->TellChange();
+        mArray->elements.erase(index);
+        mArray->first.resize(std::min(mArray->first.size(), std::size_t(index)));
+        mArray->count--;
     }
 }
 
@@ -222,10 +233,24 @@ bool Plug::IsDriven() {
     return driver && !IsEmptyCurve(driver->GetNode());
 }
 
+Value Plug::GetStored() const {
+    if (const double* number = std::get_if<double>(&mValue))
+        return *number;
+    const auto& other = std::get<std::unique_ptr<Value>>(mValue);
+    return other ? *other : mAttribute.defaultValue;
+}
+
+void Plug::Keep(const Value& value) {
+    if (const double* number = std::get_if<double>(&value))
+        mValue = *number;
+    else
+        mValue = value == mAttribute.defaultValue ? nullptr : std::make_unique<Value>(value);
+}
+
 Value Plug::Compute() {
+    Value value = GetStored();
     if (!mAttribute.isComputed)
-        return mValue;
-    Value value = mValue;
+        return value;
     for (const NodeType* type = &mNode.GetType(); type; type = FindBase(*type))
         if (type->compute && type->compute(*this, value))
             break;
@@ -235,22 +260,19 @@ Value Plug::Compute() {
 Value Plug::GetValue() {
     // A ring of connections ends at the value stored where it closes.
     if (mIsComputing)
-        return mValue;
+        return GetStored();
 
     const double now = GetScene().currentTime;
     const bool isData = mAttribute.type == Attribute::Data;
-    if (isData && mCacheStamp == changeCount && mCacheTime == now)
-        return mCache;
+    if (mCache && mCache->stamp == changeCount && mCache->time == now)
+        return mCache->geometry;
 
     mIsComputing = true;
     const Value value = IsDriven() ? Round(mAttribute, FindDriver()->GetValue()) : Compute();
     mIsComputing = false;
 
-    if (isData && std::holds_alternative<std::shared_ptr<Object>>(value)) {
-        mCache = std::get<std::shared_ptr<Object>>(value);
-        mCacheStamp = changeCount;
-        mCacheTime = now;
-    }
+    if (const auto* geometry = isData ? std::get_if<std::shared_ptr<Object>>(&value) : nullptr)
+        mCache = std::make_unique<Cache>(*geometry, changeCount, now);
     return value;
 }
 
@@ -281,7 +303,12 @@ std::shared_ptr<Object> Plug::GetObject() {
 MVector Plug::GetVector() {
     if (mChildren.size() != 3)
         return {};
-    return {GetChild(0).GetNumber(), GetChild(1).GetNumber(), GetChild(2).GetNumber()};
+    // Children that nobody has touched yet are not made for this.
+    MVector vector;
+    for (unsigned i = 0; i < 3; i++)
+        vector[i] = mChildren[i] || FindDriver() ? GetChild(i).GetNumber()
+                                                 : std::get<double>(mAttribute.children[i]->defaultValue);
+    return vector;
 }
 
 bool Plug::SetValue(const Value& value) {
@@ -303,16 +330,51 @@ bool Plug::SetVector(const MVector& value) {
 }
 
 void Plug::Store(const Value& value) {
-    mValue = Round(mAttribute, value);
+    Keep(Round(mAttribute, value));
     mCache.reset();
     Count();
-    if (CanChangeGeometry())
-        changeCount++;
+    TellChange();
 }
 
-/// Geometry depends on other geometry, on the numbers of blend shapes, and on whatever drives these.
+/// The plugs that get other values when this one does.
+static std::vector<Plug*> GetDriven(Plug& changed) {
+    std::vector<Plug*> driven;
+    const auto add = [&driven](const Plug& plug) {
+        driven.insert(driven.end(), plug.GetDestinations().begin(), plug.GetDestinations().end());
+    };
+    changed.ForEach(add);
+    for (const Plug* above = changed.GetParent(); above; above = above->GetParent())
+        add(*above);
+    if (changed.GetNode().Is(MFn::kAnimCurve))
+        add(changed.GetNode()["output"]);
+    return driven;
+}
+
+void Plug::TellChange() {
+    if (CanChangeGeometry())
+        changeCount++;
+
+    // The node may move now, and so may those that the plug drives, whatever stands between.
+    ForgetWorldMatrix(mNode);
+    std::vector<Plug*> waiting = GetDriven(*this);
+    std::unordered_set<const Plug*> met;
+    while (!waiting.empty()) {
+        Plug& plug = *waiting.back();
+        waiting.pop_back();
+        if (!met.insert(&plug).second)
+            continue;
+        ForgetWorldMatrix(plug.mNode);
+        const auto driven = GetDriven(plug);
+        waiting.insert(waiting.end(), driven.begin(), driven.end());
+    }
+}
+
+void ForgetGeometry() { changeCount++; }
+
+/// Geometry depends on other geometry, on the values of blend shapes and skin clusters, and on whatever
+/// drives these.
 bool Plug::CanChangeGeometry() const {
-    if (mAttribute.type == Attribute::Data || mNode.Is(MFn::kBlendShape))
+    if (mAttribute.type == Attribute::Data || mNode.Is(MFn::kBlendShape) || mNode.Is(MFn::kSkinCluster))
         return true;
     for (const Plug* plug = this; plug; plug = plug->mParent)
         if (!plug->mDestinations.empty())
@@ -353,9 +415,10 @@ bool Scene::Connect(Plug& source, Plug& destination, bool force) {
     target.Count();
     // Geometry that was kept has served.
     if (target.GetAttribute().type == Attribute::Data)
-        target.mValue = target.GetAttribute().defaultValue;
+        target.Keep(target.GetAttribute().defaultValue);
     target.mSource = &source;
     source.mDestinations.push_back(&target);
+    target.TellChange();
     changeCount++;
     return true;
 }
@@ -369,7 +432,7 @@ bool Scene::Disconnect(Plug& source, Plug& destination) {
             if (plug.GetObject())
                 plug.mNode["geometry"].Store(plug.GetObject());
         } else if (plug.mAttribute.type != Attribute::Message) {
-            plug.mValue = plug.GetValue();
+            plug.Keep(plug.GetValue());
         }
     };
     keepValue(destination);
@@ -378,6 +441,7 @@ bool Scene::Disconnect(Plug& source, Plug& destination) {
 
     destination.mSource = nullptr;
     std::erase(source.mDestinations, &destination);
+    destination.TellChange();
     changeCount++;
     return true;
 }

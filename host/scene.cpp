@@ -3,6 +3,7 @@
 #include "host/deformers.h"
 #include "host/nodetypes.h"
 #include "host/sets.h"
+#include "host/transform.h"
 
 #include <algorithm>
 #include <cctype>
@@ -22,6 +23,8 @@ std::string MakeFit(std::string name) {
 }
 
 bool IsBelow(const Node& node, const Node& above) {
+    if (above.GetChildren().empty())
+        return &node == &above;
     std::vector<const Node*> waiting{&node};
     while (!waiting.empty()) {
         const Node* each = waiting.back();
@@ -119,6 +122,7 @@ void Scene::Clear() {
 }
 
 void Scene::MakeDefaultNodes() {
+    mInstanceCount = 0;
     mWorld = nullptr;
     mWorld = CreateNode("world", "world");
     // Nobody looks it up, so that users may call their nodes so.
@@ -162,8 +166,7 @@ Node* Scene::CreateNode(std::string_view typeName, const std::string& name, Node
         Node* above = parent ? parent : mWorld;
         if (!above->Is(MFn::kDagNode) || !above->IsAlive())
             return nullptr;
-        node->mParents.push_back(above);
-        above->mChildren.push_back(node.get());
+        Hang(*node, *above);
     }
     mNodes.insert(mNodes.end(), node);
     Rename(*node, name.empty() ? MakeName(std::string(typeName)) : name);
@@ -206,12 +209,10 @@ void Scene::DeleteOne(Node& node) {
     node.ForEachPlug([this](Plug& plug) { DisconnectAll(plug); });
 
     ForgetName(node);
-    for (Node* parent : node.mParents)
-        RemoveChild(parent->mChildren, node);
-    for (Node* child : node.mChildren)
-        std::erase(child->mParents, &node);
-    node.mParents.clear();
-    node.mChildren.clear();
+    while (!node.mParents.empty())
+        Unhang(node, *node.mParents.back());
+    while (!node.mChildren.empty())
+        Unhang(*node.mChildren.back(), node);
     node.mChildNames.clear();
     node.mIsAlive = false;
     mNodes.erase(keep);
@@ -281,6 +282,20 @@ void Scene::ForgetName(Node& node) {
         parent->mChildNames.erase(node.mName);
 }
 
+void Scene::Hang(Node& node, Node& parent) {
+    mInstanceCount += node.mParents.empty() ? 0 : 1;
+    node.mParents.push_back(&parent);
+    parent.mChildren.push_back(&node);
+    ForgetWorldMatrix(node);
+}
+
+void Scene::Unhang(Node& node, Node& parent) {
+    ForgetWorldMatrix(node);
+    std::erase(node.mParents, &parent);
+    RemoveChild(parent.mChildren, node);
+    mInstanceCount -= node.mParents.empty() ? 0 : 1;
+}
+
 bool Scene::SetParent(Node& node, Node& parent) {
     if (&node == mWorld || !node.Is(MFn::kDagNode) || !parent.Is(MFn::kDagNode) || !node.IsAlive() ||
         !parent.IsAlive() || IsBelow(parent, node))
@@ -289,10 +304,9 @@ bool Scene::SetParent(Node& node, Node& parent) {
         return true;
 
     ForgetName(node);
-    for (Node* old : node.mParents)
-        RemoveChild(old->mChildren, node);
-    node.mParents = {&parent};
-    parent.mChildren.push_back(&node);
+    while (!node.mParents.empty())
+        Unhang(node, *node.mParents.back());
+    Hang(node, parent);
     // A name that was told apart by its path may clash at the new place.
     SetName(node, MakeUnique(node.mName, node));
     return true;
@@ -305,8 +319,7 @@ bool Scene::AddInstance(Node& node, Node& parent) {
         !parent.IsAlive() || isThere || IsBelow(parent, node))
         return false;
     ForgetName(node);
-    node.mParents.push_back(&parent);
-    parent.mChildren.push_back(&node);
+    Hang(node, parent);
     SetName(node, MakeUnique(node.mName, node));
     return true;
 }
@@ -355,6 +368,8 @@ std::vector<Node*> Scene::FindAll(std::string_view name, std::size_t most) const
 DagPath Scene::FindPath(std::string_view name) const {
     const std::string tail = name.starts_with('|') ? std::string(name) : "|" + std::string(name);
     Node* node = Find(name);
+    if (node && !HasInstances())
+        return GetPath(*node);
     for (const DagPath& path : node ? GetAllPaths(*node) : std::vector<DagPath>()) {
         const std::string full = GetFullName(path);
         if (name.starts_with('|') ? full == name : full.ends_with(tail))

@@ -2,6 +2,7 @@
 
 #include "host/api/mfn.h"
 #include "host/api/mmath.h"
+#include "host/dagpath.h"
 
 #include <functional>
 #include <map>
@@ -127,7 +128,7 @@ public:
     void Count();
     /// Null when the element does not count.
     Plug* FindElement(int index) const;
-    std::size_t GetElementCount() const { return mElementCount; }
+    std::size_t GetElementCount() const { return mArray ? mArray->count : 0; }
     /// The element that so many others stand before; null behind the last.
     Plug* FindElementAt(std::size_t place) const;
     /// The element with that alias, or null.
@@ -153,7 +154,7 @@ public:
     bool SetVector(const MVector& value);
     /// Stores without asking for locks and drivers.
     void Store(const Value& value);
-    const Value& GetStored() const { return mValue; }
+    Value GetStored() const;
 
     /// The plug that drives this one, or null; a driven compound drives its children.
     Plug* GetSource() const { return mSource; }
@@ -175,33 +176,47 @@ public:
         for (auto& child : mChildren)
             if (child)
                 child->ForEach(visit);
-        for (auto& element : mElements)
-            if (element.second->mCounts)
-                element.second->ForEach(visit);
+        if (mArray)
+            for (auto& element : mArray->elements)
+                if (element.second->mCounts)
+                    element.second->ForEach(visit);
     }
 
 private:
     friend class Scene;
 
+    /// Stores a value and tells nobody.
+    void Keep(const Value& value);
     Value Compute();
+    /// To be called when the value is another than before, or will be one at another time.
+    void TellChange();
     bool CanChangeGeometry() const;
 
     Node& mNode;
     const Attribute& mAttribute;
     Plug* mParent;
     int mIndex;
-    Value mValue;
+    /// A scene has millions of plugs, and nearly all hold numbers or their defaults: what only some need has
+    /// its own room. Null stands for the attribute's default.
+    std::variant<double, std::unique_ptr<Value>> mValue;
     bool mIsComputing = false;
-    /// Geometry that the node worked out, good until something changes that geometry can depend on.
-    std::shared_ptr<Object> mCache;
-    unsigned mCacheStamp = 0;
-    double mCacheTime = 0;
-    std::vector<std::unique_ptr<Plug>> mChildren;
-    std::map<int, std::unique_ptr<Plug>> mElements;
-    /// The same from index 0 up to the first gap, since most arrays are long and without gaps.
-    std::vector<Plug*> mFirstElements;
-    std::size_t mElementCount = 0;
     bool mCounts = false;
+    /// Geometry that the node worked out, good until something changes that geometry can depend on.
+    struct Cache {
+        std::shared_ptr<Object> geometry;
+        unsigned stamp;
+        double time;
+    };
+    std::unique_ptr<Cache> mCache;
+    std::vector<std::unique_ptr<Plug>> mChildren;
+    struct Array {
+        std::map<int, std::unique_ptr<Plug>> elements;
+        /// The same from index 0 up to the first gap, since most arrays are long and without gaps.
+        std::vector<Plug*> first;
+        std::size_t count = 0;
+    };
+    /// Null unless IsArray().
+    std::unique_ptr<Array> mArray;
     Plug* mSource = nullptr;
     std::vector<Plug*> mDestinations;
 };
@@ -254,6 +269,14 @@ public:
     /// The sets that hold the node or parts of it; kept by what changes their members.
     std::set<Node*, ByAge> sets;
 
+    /// The world matrix through first parents, as GetWorldMatrix() worked it out last.
+    struct Place {
+        bool isKnown = false;
+        double time = 0;
+        MMatrix matrix;
+    };
+    Place place;
+
     /// Calls visit on every plug that exists already and counts.
     template <typename Visit> void ForEachPlug(Visit visit) {
         for (auto& attribute : mAttributes) {
@@ -278,22 +301,6 @@ private:
     std::vector<std::shared_ptr<Attribute>> mAttributes;
     std::map<const Attribute*, std::unique_ptr<Plug>> mPlugs;
 };
-
-/// One way down from the world (left out) to a node, the node last. Only the world's own path holds the
-/// world.
-using DagPath = std::vector<std::shared_ptr<Node>>;
-
-/// The path through each node's first parent; empty for a node outside the hierarchy.
-DagPath GetPath(Node& node);
-std::vector<DagPath> GetAllPaths(Node& node);
-/// Mends a path whose nodes have moved in the hierarchy since it was taken.
-void Refresh(DagPath& path);
-/// Whether two paths are the same today, whenever they were taken.
-bool IsSamePath(const DagPath& a, const DagPath& b);
-/// "|group|box"
-std::string GetFullName(const DagPath& path);
-/// The shortest end of the full name that no other path shares.
-std::string GetPartialName(const DagPath& path);
 
 /// Points of a mesh (index, 0), polygons (index, 0), or points of a surface (u, v).
 struct Component : Object {
@@ -416,6 +423,8 @@ public:
     bool SetParent(Node& node, Node& parent);
     /// Shows a node under one more parent, too.
     bool AddInstance(Node& node, Node& parent);
+    /// Whether any node has more than one parent.
+    bool HasInstances() const { return mInstanceCount > 0; }
 
     /// By name, partial path or full path. Null when there is none, and when several nodes go by it.
     Node* Find(std::string_view name) const;
@@ -462,6 +471,8 @@ public:
 private:
     void MakeDefaultNodes();
     void DeleteOne(Node& node);
+    void Hang(Node& node, Node& parent);
+    void Unhang(Node& node, Node& parent);
     std::string MakeUnique(const std::string& name, const Node& node);
     void SetName(Node& node, const std::string& name);
     void ForgetName(Node& node);
@@ -474,6 +485,8 @@ private:
     /// By word: the number of the last default name.
     std::map<std::string, unsigned long> mDefaultNumbers;
     Node* mWorld = nullptr;
+    /// The parents that nodes have beside their first ones.
+    std::size_t mInstanceCount = 0;
     std::set<std::string> mNamespaces;
     std::string mNamespace;
 };

@@ -1,4 +1,5 @@
 #include "host/nodetypes.h"
+#include "host/sceneaccess.h"
 #include "host/script.h"
 
 #include <algorithm>
@@ -6,11 +7,6 @@
 namespace tavo {
 
 namespace {
-
-std::string GetReference(Node& node) {
-    const DagPath path = GetPath(node);
-    return path.empty() ? node.GetName() : GetFullName(path);
-}
 
 std::string GetText(const Value& value) {
     if (const auto* number = std::get_if<double>(&value))
@@ -34,14 +30,14 @@ void WritePlug(const Plug& plug, std::string& text) {
     const Attribute& attribute = plug.GetAttribute();
     const std::string value = GetText(plug.GetStored());
     if (const Plug* source = plug.GetSource())
-        text += name + " <- " + GetReference(source->GetNode()) + "." + source->GetName(false, false) + "\n";
+        text += name + " <- " + GetScriptName(source->GetNode()) + "." + source->GetName(false, false) + "\n";
     if ((plug.GetStored() != attribute.defaultValue && !value.empty()) || plug.GetIndex() >= 0)
         text += name + " = " + value + "\n";
     // Who is fed first is answered first.
     if (plug.GetDestinations().size() > 1) {
         text += name + " ->";
         for (const Plug* fed : plug.GetDestinations())
-            text += " " + GetReference(fed->GetNode()) + "." + fed->GetName(false, false);
+            text += " " + GetScriptName(fed->GetNode()) + "." + fed->GetName(false, false);
         text += "\n";
     }
     if (!plug.alias.empty())
@@ -71,7 +67,7 @@ void WriteAttribute(const Attribute& attribute, std::string& text) {
 }
 
 void WriteNode(Node& node, std::string& text) {
-    text += std::string(node.GetType().name) + " " + GetReference(node) + "\n";
+    text += std::string(node.GetType().name) + " " + GetScriptName(node) + "\n";
     if (!node.GetChildren().empty()) {
         text += "  children";
         for (const Node* child : node.GetChildren())

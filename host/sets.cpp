@@ -10,7 +10,7 @@ namespace tavo {
 namespace {
 
 std::shared_ptr<Component> GetAllPolygons(Node& shape) {
-    const auto mesh = GetMesh(shape);
+    const auto mesh = std::dynamic_pointer_cast<Mesh>(GetUndeformedGeometry(shape));
     auto all = std::make_shared<Component>(MFn::kMeshPolygonComponent);
     for (int polygon = 0; mesh && polygon < mesh->GetPolygonCount(); polygon++)
         all->elements.emplace_back(polygon, 0);
@@ -40,8 +40,8 @@ Item GetMember(const Item& item) {
     if (!shape)
         return item;
     Item member = item;
-    member.node = std::static_pointer_cast<Node>(shape->shared_from_this());
-    member.path.push_back(member.node);
+    member.path = item.path.GetChild(*shape);
+    member.node = member.path.GetNode();
     return member;
 }
 
@@ -75,7 +75,7 @@ void RemoveMember(Node& set, const Item& item) {
     } else {
         std::vector<Item> parts;
         for (const Item* part : members.Find(*gone.node))
-            if (IsSamePath(part->path, gone.path))
+            if (part->path == gone.path)
                 parts.push_back(*part);
         for (const Item& part : parts)
             members.Remove(part);
@@ -96,7 +96,7 @@ void LeaveSets(Node& node) {
 }
 
 Item Intersect(const Item& a, const Item& b) {
-    if (a.node != b.node || !IsSamePath(a.path, b.path))
+    if (a.node != b.node || !(a.path == b.path))
         return {};
     if (!a.component || !b.component)
         return a.component ? a : b;

@@ -1,6 +1,6 @@
 #include "host/transform.h"
 
-#include "host/deformers.h"
+#include "host/geometry.h"
 #include "host/nodetypes.h"
 
 #include <algorithm>
@@ -55,18 +55,49 @@ MMatrix GetLocalMatrix(Node& transform) {
     return local;
 }
 
-MMatrix GetInclusiveMatrix(const DagPath& path) {
-    MMatrix matrix;
-    for (const auto& node : path)
-        matrix = GetLocalMatrix(*node) * matrix;
+MMatrix GetWorldMatrix(Node& node) {
+    // Up to where the matrix is known, and down again.
+    const double now = GetScene().currentTime;
+    std::vector<Node*> unknown;
+    Node* each = &node;
+    for (; !each->GetParents().empty() && !(each->place.isKnown && each->place.time == now);
+         each = each->GetParents().front())
+        unknown.push_back(each);
+    MMatrix matrix = each->GetParents().empty() ? MMatrix() : each->place.matrix;
+    for (auto below = unknown.rbegin(); below != unknown.rend(); ++below) {
+        matrix = GetLocalMatrix(**below) * matrix;
+        (*below)->place = {true, now, matrix};
+    }
     return matrix;
 }
 
-MMatrix GetExclusiveMatrix(const DagPath& path) {
-    return path.empty() ? MMatrix() : GetInclusiveMatrix(DagPath(path.begin(), path.end() - 1));
+void ForgetWorldMatrix(Node& node) {
+    // Where a matrix is not known, none below it is.
+    if (!node.place.isKnown)
+        return;
+    ForgetGeometry();
+    std::vector<Node*> waiting{&node};
+    while (!waiting.empty()) {
+        Node& next = *waiting.back();
+        waiting.pop_back();
+        next.place.isKnown = false;
+        for (Node* child : next.GetChildren())
+            if (child->place.isKnown)
+                waiting.push_back(child);
+    }
 }
 
-MMatrix GetWorldMatrix(Node& node) { return GetInclusiveMatrix(GetPath(node)); }
+MMatrix GetInclusiveMatrix(const DagPath& path) {
+    // Where the path turns off, the nodes are asked for their places all the same: only then do they tell
+    // when they move.
+    MMatrix matrix;
+    DagPath rest = path;
+    for (; !rest.IsFirst(); rest = rest.GetParent()) {
+        GetWorldMatrix(*rest.GetNode());
+        matrix = matrix * GetLocalMatrix(*rest.GetNode());
+    }
+    return rest.empty() ? matrix : matrix * GetWorldMatrix(*rest.GetNode());
+}
 
 bool ComputeMatrices(Plug& plug, Value& value) {
     const std::string& name = plug.GetAttribute().name;
@@ -76,10 +107,13 @@ bool ComputeMatrices(Plug& plug, Value& value) {
         return false;
 
     // One element for each instance.
-    const auto paths = GetAllPaths(plug.GetNode());
-    const auto instance = std::size_t(std::max(plug.GetIndex(), 0));
-    const DagPath path = instance < paths.size() ? paths[instance] : DagPath();
-    const MMatrix matrix = isWorld ? GetInclusiveMatrix(path) : GetExclusiveMatrix(path);
+    DagPath path = GetPath(plug.GetNode());
+    if (plug.GetIndex() > 0) {
+        const auto paths = GetAllPaths(plug.GetNode());
+        const auto instance = std::size_t(plug.GetIndex());
+        path = instance < paths.size() ? paths[instance] : DagPath();
+    }
+    const MMatrix matrix = GetInclusiveMatrix(isWorld ? path : path.GetParent());
     value = name.find("Inverse") == name.npos ? matrix : matrix.inverse();
     return true;
 }

@@ -3,10 +3,10 @@
 #include "host/api/mmath.h"
 #include "host/api/mobject.h"
 
-#include <vector>
+#include <memory>
 
 namespace tavo {
-class Node;
+class DagPath;
 }
 
 /// One way from the world down to a node: a node with several parents has a path for each.
@@ -15,8 +15,8 @@ class MDagPath {
 public:
     MDagPath() = default;
     /// For the host's own use.
-    explicit MDagPath(std::vector<std::shared_ptr<tavo::Node>> nodes) : mNodes(std::move(nodes)) {}
-    const std::vector<std::shared_ptr<tavo::Node>>& get() const;
+    explicit MDagPath(const tavo::DagPath& path);
+    const tavo::DagPath& get() const;
 
     /// Each fails for an object outside the hierarchy.
     static MStatus getAPathTo(const MObject& object, MDagPath& path);
@@ -53,10 +53,10 @@ public:
     bool isInstanced(MStatus* status = nullptr) const;
     unsigned instanceNumber(MStatus* status = nullptr) const;
 
-    friend bool operator==(const MDagPath& a, const MDagPath& b) { return a.get() == b.get(); }
+    friend bool operator==(const MDagPath& a, const MDagPath& b);
 
 private:
-    mutable std::vector<std::shared_ptr<tavo::Node>> mNodes;
+    std::shared_ptr<const tavo::DagPath> mPath;
 };
 
 using MDagPathArray = MArray<MDagPath>;

@@ -4,7 +4,7 @@
 #include "host/api/mselection.h"
 #include "host/curve.h"
 #include "host/deformers.h"
-#include "host/script.h"
+#include "tests/host/hosttest.h"
 
 #include <gmock/gmock.h>
 
@@ -16,16 +16,8 @@ using tavo::ScriptError;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class CommandsTest : public testing::Test {
+class CommandsTest : public HostTest {
 protected:
-    CommandsTest() { GetScene().Clear(); }
-
-    static Answer Run(const std::string& text) { return tavo::Script::Get().Run(text); }
-
-    static Node& Make(const std::string& type, const std::string& name, Node* parent = nullptr) {
-        return *GetScene().CreateNode(type, name, parent);
-    }
-
     /// A strip of points along X, one apart.
     static Node& MakeStrip(int count) {
         Node& strip = Make("transform", "strip");
@@ -226,6 +218,13 @@ TEST_F(CommandsTest, TexturesAreLinkedToUVSets) {
     EXPECT_TRUE(mesh.getAssociatedUVSetTextures("map1", textures));
     ASSERT_EQ(textures.length(), 1u);
     EXPECT_EQ(MFnDependencyNode(textures[0]).name(), file.c_str());
+}
+
+TEST_F(CommandsTest, TheUpAxisOutlivesANewScene) {
+    EXPECT_THROW(Run("upAxis -axis x"), ScriptError);
+    Run("upAxis -axis z; file -f -new");
+    EXPECT_THAT(Run("upAxis -q -axis"), ElementsAre("z"));
+    Run("upAxis -axis y");
 }
 
 TEST_F(CommandsTest, SkinWeightsFollowTheSelection) {

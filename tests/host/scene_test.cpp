@@ -100,6 +100,26 @@ TEST_F(SceneTest, PathsFollowTheirNodesAndKeepTheirInstance) {
     EXPECT_EQ(visits, 2);
 }
 
+TEST_F(SceneTest, NodesNestAsDeepAsFilesNestThem) {
+    constexpr int kDepth = 100000;
+    Node* top = scene.CreateNode("transform", "top_of_all");
+    Node* node = top;
+    std::vector<MDagPath> paths;
+    for (int depth = 1; depth < kDepth; depth++) {
+        node = scene.CreateNode("transform", "", node);
+        (*node)["translateX"].SetValue(1.0);
+        paths.push_back(MDagPath(GetPath(*node)));
+        ASSERT_EQ(paths.back().partialPathName(), node->GetName());
+        ASSERT_EQ(paths.back().inclusiveMatrix()(3, 0), double(depth));
+    }
+    (*top)["translateX"].SetValue(1.0);
+    EXPECT_EQ(paths.back().inclusiveMatrix()(3, 0), double(kDepth));
+    EXPECT_EQ(paths.back().length(), unsigned(kDepth));
+    EXPECT_FALSE(scene.Write().empty());
+    scene.Delete(*top);
+    EXPECT_FALSE(paths.back().isValid());
+}
+
 TEST_F(SceneTest, ArrayPlugsKeepLogicalIndicesAndNeedTheirElement) {
     Node* node = scene.CreateNode("cluster", "soft");
     const MFnDependencyNode fn(MObject(node->shared_from_this()));

@@ -1,10 +1,13 @@
 #include "host/api/mfnnode.h"
+#include "host/curve.h"
 #include "host/scene.h"
+#include "host/transform.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <cmath>
+#include <random>
 
 using namespace tavo;
 
@@ -146,6 +149,64 @@ TEST(TransformTest, ReorderingKeepsTheOrientationAndWorldPlacesAreReached) {
     EXPECT_TRUE(child.transformation().asMatrix().isEquivalent(before, 1e-12)) << "balanced";
     ASSERT_TRUE(child.setTranslation({7, 8, 9}, MSpace::kWorld));
     EXPECT_TRUE(child.translation(MSpace::kWorld).isEquivalent({7, 8, 9}));
+}
+
+TEST(TransformTest, KeptWorldMatricesAreThoseWorkedOutAnew) {
+    std::mt19937 random(7);
+    const auto draw = [&](int count) { return std::uniform_int_distribution<int>(0, count - 1)(random); };
+    Scene& scene = GetScene();
+    scene.Clear();
+    std::vector<Node*> nodes;
+    const auto any = [&]() -> Node& { return *nodes[std::size_t(draw(int(nodes.size())))]; };
+    const auto anyPlug = [&]() -> Plug& {
+        return any()[draw(2) ? "translate" : "rotate"].GetChild(std::size_t(draw(3)));
+    };
+
+    for (int step = 0; step < 2000; step++) {
+        while (nodes.size() < 12)
+            nodes.push_back(scene.CreateNode(draw(2) ? "transform" : "joint", "",
+                                             nodes.empty() || draw(3) == 0 ? nullptr : &any()));
+        const int change = draw(20);
+        if (change < 8) {
+            anyPlug().SetValue(double(draw(100)) / 10);
+        } else if (change < 10) {
+            scene.Connect(anyPlug(), anyPlug(), true);
+        } else if (change < 12) {
+            if (Plug& plug = anyPlug(); plug.GetSource())
+                scene.Disconnect(*plug.GetSource(), plug);
+        } else if (change == 12) {
+            scene.Connect(any()["translate"], any()["scale"], true);
+        } else if (change < 15) {
+            Plug& plug = anyPlug();
+            if (Node* curve = FindCurveNode(plug) ? FindCurveNode(plug) : CreateCurveNode(plug))
+                EditCurve(*curve).Add({double(draw(3)), double(draw(9)), {}, {}});
+        } else if (change == 15) {
+            scene.currentTime = draw(3);
+        } else if (change == 16) {
+            scene.SetParent(any(), any());
+        } else if (change == 17) {
+            scene.AddInstance(any(), any());
+        } else if (change == 18) {
+            scene.SetParent(any(), scene.GetWorld());
+        } else if (draw(4) == 0) {
+            scene.Delete(any());
+            std::erase_if(nodes, [&](Node* node) {
+                return std::none_of(scene.GetNodes().begin(), scene.GetNodes().end(),
+                                    [&](const auto& left) { return left.get() == node; });
+            });
+        }
+
+        // Only some nodes are asked each time: the others must not answer with what they knew before.
+        for (int asked = 0; asked < 4 && !nodes.empty(); asked++)
+            for (const DagPath& path : GetAllPaths(any())) {
+                MMatrix anew;
+                for (DagPath each = path; !each.empty(); each = each.GetParent())
+                    anew = anew * GetLocalMatrix(*each.GetNode());
+                const MMatrix kept = GetInclusiveMatrix(path);
+                ASSERT_TRUE(kept.isEquivalent(anew, 1e-9 * (1 + std::abs(anew(3, 0)) + std::abs(anew(0, 0)))))
+                    << step << " " << GetFullName(path);
+            }
+    }
 }
 
 } // namespace
