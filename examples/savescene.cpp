@@ -21,6 +21,7 @@ static void FillScene(KOzaScene& scene, KOzaSdkManager& manager) {
     triangle->InitControlPoints(3);
     triangle->GetControlPoints()[1].Set(4, 0, 0, 1);
     triangle->GetControlPoints()[2].Set(0, 9, 0, 1);
+    triangle->InitMaterialIndices(KOzaLayerElement::eAllSame);
     triangle->BeginPolygon(-1, -1, -1);
     for (int corner = 0; corner < 3; ++corner)
         triangle->AddPolygon(corner, -1);

@@ -296,6 +296,7 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options, IOzaObject*
     if (IsBusy(scene) || !HasRoot(scene))
         return false;
     KOzaWriterOza writer(mManager, *this);
+    writer.mPivotFrameRate = mPivotFrameRate;
     const Work work(*this, scene, options);
     const bool written = writer.Write(scene, options, object);
     if (!written)

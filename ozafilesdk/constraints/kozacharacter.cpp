@@ -34,6 +34,10 @@ KOzaCharacter& KOzaCharacter::operator=(const KOzaCharacter& source) {
     KOzaConstraint::operator=(source);
     if (watch.IsAlive())
         SetInput(source.GetInputType(), source.GetInputObject());
+    // Connecting has read the plug, which may hold what the source's control set was before.
+    if (watch.IsAlive() && source.GetInputType() == eCharacterInputControlSet && source.GetControlSetPlug() &&
+        !source.mControlSet.IsInPlug(*source.GetControlSetPlug()))
+        mControlSet.Reset();
     KOzaCharacterLink link;
     for (int i = 0; i < kCharacterNodeCount && watch.IsAlive(); ++i) {
         if (source.GetCharacterLink(ECharacterNodeId(i), &link))
@@ -42,8 +46,8 @@ KOzaCharacter& KOzaCharacter::operator=(const KOzaCharacter& source) {
     if (!watch.IsAlive())
         return *this;
     mFilterSet = source.mFilterSet;
-    mProperties->CopySettingsFrom(*source.mProperties);
     mControlSet.CopyFrom(source.mControlSet, [](KOzaNode* node) { return node; });
+    mProperties->CopySettingsFrom(*source.mProperties);
     return *this;
 }
 
@@ -70,11 +74,12 @@ void KOzaCharacter::CopyRigFrom(const KOzaCharacter& source,
         return;
 
     mFilterSet = source.mFilterSet;
-    mProperties->CopySettingsFrom(*source.mProperties);
-    UpdateDefaultTakeFromProperties();
     mControlSet.CopyFrom(source.mControlSet, getCopy);
     mControlSet.SetLockTransform(source.mControlSet.GetLockTransform());
     mControlSet.SetLock3DPick(source.mControlSet.GetLock3DPick());
+    mProperties->CopySettingsFrom(*source.mProperties);
+    if (watch.IsAlive())
+        UpdateDefaultTakeFromProperties();
 }
 
 void KOzaCharacter::Reset() {
@@ -99,15 +104,19 @@ KStringList KOzaCharacter::GetTypeFlags() {
 
 // The body parts.
 
+KOzaCharacterLink& KOzaCharacter::GetOrCreateLink(ECharacterNodeId id) {
+    if (!mLinks[id])
+        mLinks[id].reset(new KOzaCharacterLink);
+    return *mLinks[id];
+}
+
 void KOzaCharacter::SetLinkNode(ECharacterNodeId id, KOzaNode* node) {
     KOzaNode* old = GetLinkNode(id);
     if (node == old)
         return;
     if (old)
         old->RemoveCharacterLink(this, 0, id, 0);
-    if (!mLinks[id])
-        mLinks[id].reset(new KOzaCharacterLink);
-    mLinks[id]->mNode = node;
+    GetOrCreateLink(id).mNode = node;
     if (node)
         node->AddCharacterLink(this, 0, id, 0);
 }
@@ -117,10 +126,8 @@ bool KOzaCharacter::SetCharacterLink(ECharacterNodeId id, const KOzaCharacterLin
     if (!IsCharacterNode(id))
         return false;
     SetLinkNode(id, link.mNode);
-    if (mLinks[id])
-        *mLinks[id] = link;
-    else
-        mLinks[id].reset(new KOzaCharacterLink(link));
+    // Only an assignment copies limits: those of a joint would stay the joint's own.
+    GetOrCreateLink(id) = link;
 
     // The last step, since it tells others.
     if (updateProperty)
@@ -134,6 +141,15 @@ bool KOzaCharacter::GetCharacterLink(ECharacterNodeId id, KOzaCharacterLink* lin
     if (link)
         *link = *mLinks[id];
     return true;
+}
+
+KArrayTemplate<KOzaNode*> KOzaCharacter::GetNodes() const {
+    KArrayTemplate<KOzaNode*> nodes = mControlSet.GetNodes();
+    for (int i = 0; i < kCharacterNodeCount; ++i) {
+        if (KOzaNode* node = GetLinkNode(ECharacterNodeId(i)))
+            nodes.Add(node);
+    }
+    return nodes;
 }
 
 void KOzaCharacter::ReleaseNode(int kind, int index, int subIndex) {
@@ -180,6 +196,10 @@ ECharacterInputType KOzaCharacter::GetInputType() const {
 
 KOzaObject* KOzaCharacter::GetInputObject() const {
     return GetKOzaObjectOf(mProperties->SourceObject.GetAt(0));
+}
+
+KOzaControlSetPlug* KOzaCharacter::GetControlSetPlug() const {
+    return GetKOzaObjectOf<KOzaControlSetPlug>(mProperties->ControlSet.GetAt(0));
 }
 
 } // namespace ozaplugins_200602

@@ -77,6 +77,9 @@ public:
     /// False for a part without node and template name. The link may be null.
     bool GetCharacterLink(ECharacterNodeId id, KOzaCharacterLink* link) const;
 
+    /// The nodes of all body parts and of the control set; one that stands in several slots comes as often.
+    KArrayTemplate<KOzaNode*> GetNodes() const;
+
     KOzaControlSet& GetControlSet() { return mControlSet; }
     const KOzaControlSet& GetControlSet() const { return mControlSet; }
     /// Whoever fills it as a whole brings the properties into line, and the other way round: see
@@ -87,9 +90,14 @@ public:
     // The input. An object of another kind than the type says is ignored, and so is the character itself.
     // There is no class of actors.
 
+    /// A control-set plug is filled before it comes here: it replaces the character's control set, which
+    /// later changes of the plug do not reach.
     void SetInput(ECharacterInputType type, KOzaObject* object);
     ECharacterInputType GetInputType() const;
     KOzaObject* GetInputObject() const;
+    /// The plug that holds the control set for files, whether or not it is the input. Null when there is
+    /// none: a writer makes it.
+    KOzaControlSetPlug* GetControlSetPlug() const;
 
     /// For KOzaNode: takes a node that dies out of the slot that it has noted; the slot's other fields stay.
     void ReleaseNode(int kind, int index, int subIndex);
@@ -129,6 +137,7 @@ public:
 private:
     friend class KOzaCharacterProperties;
 
+    KOzaCharacterLink& GetOrCreateLink(ECharacterNodeId id);
     /// Only changes the node of a part.
     void SetLinkNode(ECharacterNodeId id, KOzaNode* node);
     KOzaNode* GetLinkNode(ECharacterNodeId id) const { return mLinks[id] ? mLinks[id]->mNode : nullptr; }

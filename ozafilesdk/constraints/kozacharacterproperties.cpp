@@ -490,7 +490,7 @@ void KOzaCharacterProperties::PropertiesToFilterSet() {
     }
 }
 
-void KOzaCharacterProperties::CopySettingsFrom(const KOzaCharacterProperties& source) {
+void KOzaCharacterProperties::CopySettingsFrom(KOzaCharacterProperties& source) {
     for (const Row& setting : kSettings) {
         setting.Visit(*this, [&]<typename T>(KPropertyTemplate<T>& property) {
             setting.Visit(source, [&]<typename Source>(const KPropertyTemplate<Source>& sourceProperty) {
@@ -498,6 +498,16 @@ void KOzaCharacterProperties::CopySettingsFrom(const KOzaCharacterProperties& so
                     property.SetStoredValue(sourceProperty.GetStoredValue());
             });
         });
+    }
+
+    // Whoever hears that a setting is animated may end one of the characters.
+    KPlugWatch watch(this, &source);
+    for (const Row& setting : kSettings) {
+        if (!watch.IsAlive())
+            return;
+        const bool isAnimated = setting.GetProperty(source).IsAnimated();
+        if (KProperty& property = setting.GetProperty(*this); property.IsAnimated() != isAnimated)
+            property.ModifyPropertyFlag(kPropertyFlagAnimated, isAnimated);
     }
 }
 
@@ -563,9 +573,7 @@ bool KOzaCharacterProperties::PlugNotify(KPlugCallstack* callstack, kPlugAction 
         }
     } else if (plug == &ControlSet && action == kPlugConnectSrcAfter) {
         if (KOzaControlSetPlug* controlSetPlug = GetKOzaObjectOf<KOzaControlSetPlug>(other)) {
-            // A plug that was filled from this control set has no place for all that it holds.
-            if (!character.GetControlSet().IsInPlug(*controlSetPlug))
-                character.GetControlSet().FromPlug(*controlSetPlug);
+            character.GetControlSet().UpdateFromPlug(*controlSetPlug);
             return false;
         }
     }

@@ -49,7 +49,8 @@ private:
     friend class KOzaCharacter;
     friend struct KOzaSolverProperty;
 
-    void CopySettingsFrom(const KOzaCharacterProperties& source);
+    /// Copies the values, and which of them are animated.
+    void CopySettingsFrom(KOzaCharacterProperties& source);
     /// Makes a node, or none for null, the content of a body part's list.
     void SetLinkListNode(ECharacterNodeId id, KOzaNode* node);
 

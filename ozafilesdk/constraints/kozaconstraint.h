@@ -59,11 +59,12 @@ public:
     /// 100 for an object that was never a source.
     double GetSourceWeight(KOzaObject* source);
 
-    enum ESourceValue : int { eSourceWeight = 0, eSourceTranslationOffset = 1, eSourceRotationOffset = 2 };
+    using ESourceValue = EOzaSourceValue;
+    using enum EOzaSourceValue;
     /// The curve of a source's value in a take of the constraint, for offsets that of one component; null
-    /// when there is none. Take nodes find these curves by the source's name only, which others may share.
+    /// when there is none.
     KFCurve* GetSourceCurve(KOzaObject* source, ESourceValue value, const KOzaTakeNode* takeNode,
-                            int component = 0);
+                            int component = 0) override;
 
     /// Files connect a source to its values by its name. Call it with true before a file is written, when all
     /// objects have the names under which they are stored: the properties and channels of each source are

@@ -227,6 +227,15 @@ KArrayTemplate<KOzaNode*> KOzaControlSet::GetEffectorNodes(int id) const {
     return nodes;
 }
 
+KArrayTemplate<KOzaNode*> KOzaControlSet::GetNodes() const {
+    KArrayTemplate<KOzaNode*> nodes;
+    for (int i = 0; i < kCharacterNodeCount; ++i)
+        nodes.AddArray(GetLinkNodes(i));
+    for (int i = 0; i < kEffectorNodeCount; ++i)
+        nodes.AddArray(GetEffectorNodes(i));
+    return nodes;
+}
+
 void KOzaControlSet::ToPlug(KOzaControlSetPlug& plug) const {
     KOzaControlSetPlugProperties& properties = *plug.GetPropertyHandler();
     properties.ControlSetTypeSet(mType);

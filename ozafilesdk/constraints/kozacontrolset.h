@@ -88,6 +88,15 @@ public:
     void FromPlug(KOzaControlSetPlug& plug);
     /// Whether the plug holds all that ToPlug would write.
     bool IsInPlug(KOzaControlSetPlug& plug) const;
+    /// Reads the plug unless it says nothing new, so that what has no place there is kept.
+    void UpdateFromPlug(KOzaControlSetPlug& plug) {
+        if (!IsInPlug(plug))
+            FromPlug(plug);
+    }
+    /// Whether there is neither a type nor a node, so nothing that a plug could hold.
+    bool IsEmpty() const { return mType == 0 && GetNodes().GetCount() == 0; }
+    /// Those of all slots; one that stands in several comes as often.
+    KArrayTemplate<KOzaNode*> GetNodes() const;
 
 private:
     friend class KOzaCharacter;

@@ -29,6 +29,9 @@ private:
 /// Ties control points of a geometry to a node that deforms it, usually a bone: each point with a weight, and
 /// where geometry and node stood when they were tied.
 ///
+/// Other programs also want a bind pose, which tells where all these nodes stood: when the skins of a scene
+/// are complete, KOzaSdkManager::CreateMissingBindPoses makes it.
+///
 /// The nodes belong to the manager; when one is destroyed, the link has it no longer.
 class KOzaLink : public KOzaManaged, private IKOzaReferrer {
 public:

@@ -15,6 +15,9 @@ enum EOzaConstraintType : int {
     eConstraintCharacter = 7,
 };
 
+/// KOzaConstraint::ESourceValue
+enum EOzaSourceValue : int { eSourceWeight = 0, eSourceTranslationOffset = 1, eSourceRotationOffset = 2 };
+
 /// KOzaDeformer::EDeformerType
 enum EOzaDeformerType : int {
     eDeformerAny = 0, ///< where deformers are counted or listed

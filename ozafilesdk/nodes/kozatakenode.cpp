@@ -5,7 +5,6 @@
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
-#include "token/koza.h"
 
 #include <algorithm>
 #include <cstring>
@@ -133,40 +132,8 @@ KFCurve* KOzaTakeNode::GetPropertyAnimation(const KOzaUserProperty* property, un
                                                             : nullptr);
 }
 
-KFCurve* KOzaTakeNode::GetSourceCurve(const KOzaObject* source, const char* channel, const char* component) {
-    if (!source)
-        return Checked(nullptr);
-    KString name = source->GetInitialName();
-    name.FindAndReplace(source->GetNameSpacePrefix(), "");
-    name += channel;
-
-    // The name of an object is no path, though it may hold a slash.
-    const KFCurveNode* found = FindChannel(KOza::GetASCIIText(name));
-    if (found && component)
-        found = found->Get(found->Find(component));
-    return Checked(found ? found->FCurveGet() : nullptr);
-}
-
-KFCurve* KOzaTakeNode::GetConstraintObjectWeight(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Weight", nullptr);
-}
-KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetX(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset T", "X");
-}
-KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetY(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset T", "Y");
-}
-KFCurve* KOzaTakeNode::GetParentConstraintTranslationOffsetZ(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset T", "Z");
-}
-KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetX(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset R", "X");
-}
-KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetY(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset R", "Y");
-}
-KFCurve* KOzaTakeNode::GetParentConstraintRotationOffsetZ(const KOzaObject* source) {
-    return GetSourceCurve(source, ".Offset R", "Z");
+KFCurve* KOzaTakeNode::GetSourceCurve(KOzaObject* source, EOzaSourceValue value, int component) {
+    return Checked(mContainer ? mContainer->GetSourceCurve(source, value, this, component) : nullptr);
 }
 
 // Turning the translation.

@@ -5,6 +5,7 @@
 #include "kbaselib/kvector.h"
 #include "kfcurve/kfcurvenode.h"
 #include "kobject/kdatatype.h"
+#include "ozafilesdk/nodes/kozaobjecttypes.h"
 
 namespace ozaplugins_200602 {
 
@@ -118,7 +119,7 @@ public:
     K_NUMBER_CHANNEL(GetMaterialReflectivity, "Reflectivity")
     K_NUMBER_CHANNEL(GetMaterialShininess, "Shininess")
 
-    // Constraints. A source's channels are named after the name it first got.
+    // Constraints.
     K_VECTOR_CHANNEL(GetPositionConstraintOffset, nullptr, "Translation")
     K_VECTOR_CHANNEL(GetRotationConstraintOffset, nullptr, "Rotation")
     K_VECTOR_CHANNEL(GetScaleConstraintOffset, nullptr, "Scaling")
@@ -129,14 +130,20 @@ public:
     K_NUMBER_CHANNEL(GetSCIKConstraintWeight, "Weight")
     K_NUMBER_CHANNEL(GetSCIKConstraintTwist, "Twist")
     K_VECTOR_CHANNEL(GetSCIKConstraintPoleVector, nullptr, "PoleVector")
-    KFCurve* GetConstraintObjectWeight(const KOzaObject* source);
-    KFCurve* GetParentConstraintTranslationOffsetX(const KOzaObject* source);
-    KFCurve* GetParentConstraintTranslationOffsetY(const KOzaObject* source);
-    KFCurve* GetParentConstraintTranslationOffsetZ(const KOzaObject* source);
-    KFCurve* GetParentConstraintRotationOffsetX(const KOzaObject* source);
-    KFCurve* GetParentConstraintRotationOffsetY(const KOzaObject* source);
-    KFCurve* GetParentConstraintRotationOffsetZ(const KOzaObject* source);
 
+    // Those of a constraint's source, whatever it is called by now. Null in a take without constraint.
+#define K_SOURCE_CHANNEL(Accessor, Value, Component)                                                         \
+    KFCurve* Accessor(KOzaObject* source) { return GetSourceCurve(source, Value, Component); }
+
+    K_SOURCE_CHANNEL(GetConstraintObjectWeight, eSourceWeight, 0)
+    K_SOURCE_CHANNEL(GetParentConstraintTranslationOffsetX, eSourceTranslationOffset, 0)
+    K_SOURCE_CHANNEL(GetParentConstraintTranslationOffsetY, eSourceTranslationOffset, 1)
+    K_SOURCE_CHANNEL(GetParentConstraintTranslationOffsetZ, eSourceTranslationOffset, 2)
+    K_SOURCE_CHANNEL(GetParentConstraintRotationOffsetX, eSourceRotationOffset, 0)
+    K_SOURCE_CHANNEL(GetParentConstraintRotationOffsetY, eSourceRotationOffset, 1)
+    K_SOURCE_CHANNEL(GetParentConstraintRotationOffsetZ, eSourceRotationOffset, 2)
+
+#undef K_SOURCE_CHANNEL
 #undef K_CHANNEL
 #undef K_CHANNEL_OF_THREE
 #undef K_VECTOR_CHANNEL
@@ -154,7 +161,7 @@ public:
 private:
     friend class KOzaTakeNodeContainer;
 
-    KFCurve* GetSourceCurve(const KOzaObject* source, const char* channel, const char* component);
+    KFCurve* GetSourceCurve(KOzaObject* source, EOzaSourceValue value, int component);
     KFCurve* Checked(KFCurve* curve);
 
     KString mName;

@@ -99,6 +99,11 @@ public:
     /// properties do not have by then.
     virtual void AddChannels(KOzaTakeNode* takeNode);
 
+    /// The curve that a take has for a source of this object, see KOzaConstraint; null for all other objects.
+    virtual KFCurve* GetSourceCurve(KOzaObject*, EOzaSourceValue, const KOzaTakeNode*, int) {
+        return nullptr;
+    }
+
     // Properties and their channels.
 
     void FillPropertyList(void* list) override;

@@ -6,11 +6,18 @@
 namespace ozaplugins_200602 {
 
 class KOzaCharacter;
+class KOzaControlSetPlug;
 class KOzaObject;
 
 // Characters, their control sets and poses; and gobos, the pictures that lights throw.
 
 // Writing.
+
+/// Files hold control rigs as plugs since version 6, so each character gets one with what its control set
+/// holds by now. Call it before objects get the names of the file.
+void FillControlSetPlugs(KOzaScene& scene);
+/// A new plug in the scene with the character's control set. Null when somebody ends it at once.
+KOzaControlSetPlug* CreateControlSetPlug(KOzaScene& scene, const KOzaCharacter& character);
 
 /// The content of a character's block.
 void WriteKOzaCharacter(KOzaWriteContext& context, KOzaCharacter& character);
@@ -24,6 +31,8 @@ void WriteGobo(KOzaWriteContext& context);
 // Reading.
 
 void ReadKOzaCharacter(KOzaReadContext& context, KOzaCharacter& character);
+/// The way back from FillControlSetPlugs, for when all connections are there.
+void FillControlSets(KOzaScene& scene);
 /// Makes the object and reads it from the block that is open. Null when that fails.
 KOzaObject* ReadControlSetPlug(KOzaReadContext& context, const char* name);
 /// The same for a pose.

@@ -211,15 +211,10 @@ struct CharacterInput {
 
 void ConnectInput(KOzaReadContext& context, const CharacterInput& input,
                   const std::vector<CharacterInput>& all) {
-    KOzaScene& scene = context.Scene;
     const KOzaReference<KOzaCharacter>& character = input.Character;
     KOzaReference<KOzaControlSetPlug> plug;
-    if (character && character->GetControlSet().GetType() != 0) {
-        const KString name = character->GetNameWithoutNameSpacePrefix() + "_Ctrl";
-        plug = scene.GetControlSetPlug(scene.CreateControlSetPlug(name));
-        if (plug)
-            character->GetControlSet().ToPlug(*plug);
-    }
+    if (character && character->GetControlSet().GetType() != 0)
+        plug = CreateControlSetPlug(context.Scene, *character);
     // Whoever hears of the plug's nodes may end it, or the character.
     if (!character)
         return;
@@ -262,6 +257,14 @@ template <typename Reader> bool ReadKOzaCharacterPose(KOzaReadContext& context, 
 
 void ReadKOzaCharacter(KOzaReadContext& context, KOzaCharacter& character) {
     CharacterReader(context, character).Read();
+}
+
+void FillControlSets(KOzaScene& scene) {
+    for (int i = 0; i < scene.GetCharacterCount(); ++i) {
+        KOzaCharacter& character = *scene.GetCharacter(i);
+        if (KOzaControlSetPlug* plug = character.GetControlSetPlug())
+            character.GetControlSet().UpdateFromPlug(*plug);
+    }
 }
 
 KOzaObject* ReadControlSetPlug(KOzaReadContext& context, const char* name) {

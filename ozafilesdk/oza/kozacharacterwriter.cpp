@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <tuple>
+#include <unordered_set>
 
 namespace ozaplugins_200602 {
 
@@ -228,6 +229,43 @@ struct Gobo {
 };
 
 } // namespace
+
+KOzaControlSetPlug* CreateControlSetPlug(KOzaScene& scene, const KOzaCharacter& character) {
+    const KString name = character.GetNameWithoutNameSpacePrefix() + "_Ctrl";
+    const KOzaReference<KOzaControlSetPlug> plug = scene.GetControlSetPlug(scene.CreateControlSetPlug(name));
+    // Whoever hears of its nodes may end it.
+    if (plug)
+        character.GetControlSet().ToPlug(*plug);
+    return plug;
+}
+
+/// Gives a character a plug of its own, which is full before it is connected: connecting reads it.
+static void ReplaceControlSetPlug(KOzaScene& scene, const KOzaReference<KOzaCharacter>& character) {
+    const KOzaControlSetPlug* former = character->GetControlSetPlug();
+    const bool isInput = former && character->GetInputObject() == former;
+    KOzaControlSetPlug* plug = CreateControlSetPlug(scene, *character);
+    if (!character || !plug)
+        return;
+    if (isInput)
+        character->SetInput(eCharacterInputControlSet, plug);
+    else
+        character->GetPropertyHandler()->ControlSet.SetAt(0, plug->GetPropertyHandler());
+}
+
+void FillControlSetPlugs(KOzaScene& scene) {
+    std::unordered_set<const KOzaControlSetPlug*> unused;
+    for (int i = 0; i < scene.GetControlSetPlugCount(); ++i)
+        unused.insert(scene.GetControlSetPlug(i));
+    for (int i = 0; i < scene.GetCharacterCount(); ++i) {
+        KOzaCharacter* character = scene.GetCharacter(i);
+        KOzaControlSetPlug* plug = character->GetControlSetPlug();
+        // Copies of a character, in poses too, come with its plug, which would hold the last one's rig.
+        if (plug && unused.erase(plug) > 0)
+            character->GetControlSet().ToPlug(*plug);
+        else if (plug || !character->GetControlSet().IsEmpty())
+            ReplaceControlSetPlug(scene, character);
+    }
+}
 
 void WriteKOzaCharacter(KOzaWriteContext& context, KOzaCharacter& character) {
     CharacterWriter(context, character).Write();

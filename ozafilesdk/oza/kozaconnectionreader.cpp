@@ -1,6 +1,7 @@
 #include "kobject/kobject.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozapropertyhandler.h"
+#include "ozafilesdk/oza/kozacharacterblocks.h"
 #include "ozafilesdk/oza/kozaconnectionblocks.h"
 
 namespace ozaplugins_200602 {
@@ -49,6 +50,8 @@ void ReadConnectionSection(KOzaReadContext& context) {
             !IsConnected(*source, *destination))
             destination->ConnectSrc(source);
     }
+    // Files may connect a control rig to its character before its nodes.
+    FillControlSets(context.Scene);
 }
 
 } // namespace ozaplugins_200602

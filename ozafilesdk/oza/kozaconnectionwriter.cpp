@@ -68,7 +68,13 @@ struct End {
 
 class ConnectionWriter {
 public:
-    explicit ConnectionWriter(KOzaWriteContext& context) : mContext(context) {}
+    explicit ConnectionWriter(KOzaWriteContext& context) : mContext(context) {
+        KOzaScene& scene = context.Scene;
+        for (int i = 0; i < scene.GetConstraintCount(); ++i)
+            mInputs.insert(scene.GetConstraint(i));
+        for (int i = 0; i < scene.GetControlSetPlugCount(); ++i)
+            mInputs.insert(scene.GetControlSetPlug(i));
+    }
 
     /// Writes what leads to the object or one of its properties, and on request what leads to its sources.
     ///
@@ -122,9 +128,22 @@ private:
         }
     }
 
+    /// What may be connected to objects of another scene, where some other object has its name.
+    bool IsStored(const KOzaObject& object) const {
+        switch (object.GetNameSpace()) {
+        case KOzaObject::eNodeNameSpace:
+            return mContext.IsStored(static_cast<const KOzaNode*>(&object));
+        case KOzaObject::eCharacterNameSpace:
+        case KOzaObject::eConstraintNameSpace:
+        case KOzaObject::eControlSetPlugNameSpace:
+            return mInputs.contains(&object);
+        default:
+            return true;
+        }
+    }
+
     void WriteFieldConnection(const End& source, KOzaObject& destination, KProperty* destinationProperty) {
-        if (!source.Object || (source.Object->GetNameSpace() == KOzaObject::eNodeNameSpace &&
-                               !mContext.IsStored(static_cast<KOzaNode*>(source.Object))))
+        if (!source.Object || !IsStored(*source.Object))
             return;
         const char kind[] = {source.Property ? 'P' : 'O', destinationProperty ? 'P' : 'O', '\0'};
         KOza& file = mContext.File;
@@ -145,6 +164,8 @@ private:
     using Objects = std::unordered_set<const KOzaObject*, std::hash<const KOzaObject*>, std::equal_to<>,
                                        KSdkAllocator<const KOzaObject*>>;
     KOzaWriteContext& mContext;
+    /// The scene's characters with the other constraints, and their control-set plugs.
+    Objects mInputs;
     Objects mWritten;
     Objects mFollowed;
 };

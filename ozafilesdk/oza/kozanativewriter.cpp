@@ -155,6 +155,15 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
         file = mFile;
     if (!CanWrite(chosen, file))
         return false;
+
+    std::optional<KOzaTakeSpans> spans;
+    if (chosen->GetOption(KStreamOptionsOza::kAnimation))
+        spans.emplace(scene);
+    if (isNested) {
+        ConvertScene(scene);
+        // Nobody has given it names that a reader can tell apart.
+        KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
+    }
     if (!scene.GetRootNode()) {
         mError.SetLastError(eUnidentifiedError, "Scene has no root node");
         return false;
@@ -167,16 +176,9 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
     progress->ProgressBegin();
     progress->DivideSection(steps);
 
-    // Within another file, the scene has its own layout, and nobody has given it names that a reader can tell
-    // apart.
+    // Within another file, the scene has its own layout.
     const bool isOuterBefore = file->IsBeforeVersion6();
     file->SetIsBeforeVersion6(mFileVersion < 6000);
-    if (isNested)
-        KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eToOzaExactly);
-
-    std::optional<KOzaTakeSpans> spans;
-    if (chosen->GetOption(KStreamOptionsOza::kAnimation))
-        spans.emplace(scene);
     mClipCount = 0;
     KOzaWriteContext context{*file, scene, *chosen, mManager, mFrontEnd};
     bool written = WriteSections(context);

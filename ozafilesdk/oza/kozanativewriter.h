@@ -36,14 +36,18 @@ public:
 
     bool Write(KOzaScene& scene, KStreamOptions* options) override;
 
-    /// Writes into the block that is open in another file, without preparing the scene. Null stands for the
-    /// writer's own file.
+    /// Writes into the block that is open in another file. Null stands for the writer's own file, and for a
+    /// scene that is prepared already.
     ///
     /// Options for motion files write nodes and animation only.
     virtual bool Write(KOzaScene& scene, KStreamOptions* options, IOzaObject* file);
 
 protected:
     KOzaNativeWriter(KOzaSdkManager& manager, KOzaIO& frontEnd, int fileVersion);
+
+    /// Makes what files of this version hold in place of something else; the scene keeps it. It comes before
+    /// the objects get the names of the file, also for a scene within another one's file.
+    virtual void ConvertScene(KOzaScene& scene) = 0;
 
     /// Writes the content of the main section. False as soon as something could not be written.
     virtual bool WriteSections(KOzaWriteContext& context) = 0;

@@ -132,9 +132,13 @@ KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
     FillSupportedVersionArray(kSupportedVersions);
 }
 
-bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
-    scene.GetRootNode()->BakePivots(GetSamplingRate(mPivotFrameRate), true, true);
+void KOzaWriterOza::ConvertScene(KOzaScene& scene) {
+    if (KOzaNode* root = scene.GetRootNode())
+        root->BakePivots(GetSamplingRate(mPivotFrameRate), true, true);
+}
 
+bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {
+    ConvertScene(scene);
     using Renamer = KOzaSceneRenamer;
     if (mRenamingMode == Renamer::eToOzaOfVersion)
         mRenamingMode = Renamer::eToOza5;

@@ -16,6 +16,7 @@ public:
     bool PostprocessScene(KOzaScene& scene) override;
 
 protected:
+    void ConvertScene(KOzaScene& scene) override;
     bool WriteSections(KOzaWriteContext& context) override;
 };
 

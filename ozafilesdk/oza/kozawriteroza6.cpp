@@ -162,7 +162,10 @@ KOzaWriterOza6::KOzaWriterOza6(KOzaSdkManager& manager, KOzaIO& frontEnd)
     FillSupportedVersionArray(kSupportedVersions);
 }
 
+void KOzaWriterOza6::ConvertScene(KOzaScene& scene) { FillControlSetPlugs(scene); }
+
 bool KOzaWriterOza6::PreprocessScene(KOzaScene& scene) {
+    ConvertScene(scene);
     using Renamer = KOzaSceneRenamer;
     Renamer::ERenamingMode mode = Renamer::eToOzaExactly;
     if (mRenamingMode == Renamer::eToOzaCaseSensitive)

@@ -9,11 +9,13 @@ class KOzaWriterOza6 : public KOzaNativeWriter {
 public:
     KOzaWriterOza6(KOzaSdkManager& manager, KOzaIO& frontEnd);
 
-    /// Gives objects names that the readers of the export version can tell apart. They keep them.
+    /// Fills the plugs of control rigs, and gives objects names that the readers of the export version can
+    /// tell apart. They keep them.
     bool PreprocessScene(KOzaScene& scene) override;
     bool PostprocessScene(KOzaScene&) override { return false; }
 
 protected:
+    void ConvertScene(KOzaScene& scene) override;
     bool WriteSections(KOzaWriteContext& context) override;
 };
 

@@ -1,11 +1,13 @@
 #include "ozafilesdk/scene/kozacharacterpose.h"
 
+#include "kbaselib/knamemap.h"
 #include "kbaselib/ksets.h"
 #include "ozafilesdk/constraints/kozacharacter.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 
+#include <list>
 #include <vector>
 
 namespace ozaplugins_200602 {
@@ -63,6 +65,59 @@ void CopySubtree(KOzaNode* source, KOzaNode* target, KOzaNodeCopies& copies) {
     }
 }
 
+/// Nodes that go by the same names so far: their own, and those of their nearest parents. The parent above
+/// tells them apart, which is looked at when somebody asks.
+class KOzaNamesakes {
+public:
+    /// With the node whose name comes next.
+    void Add(KOzaNode* node, const KOzaNode* next) { mNodes.push_back({node, next}); }
+
+    /// The node that has another one's name, and of several the one whose parents' names agree furthest up.
+    /// Null when none has it.
+    KOzaNode* Find(const KOzaNode* node) {
+        // Names further up tell no joints apart, and thousands of nodes may be nested in each other.
+        constexpr int mostNames = 32;
+        KOzaNode* found = nullptr;
+        KOzaNamesakes* namesakes = this;
+        for (int i = 0; i < mostNames && node; ++i, node = node->GetParent()) {
+            namesakes = namesakes->FindByNextName(node->GetName());
+            if (!namesakes)
+                break;
+            found = namesakes->mNodes.front().Node;
+        }
+        return found;
+    }
+
+private:
+    struct Entry {
+        KOzaNode* Node;
+        const KOzaNode* Next;
+    };
+
+    KOzaNamesakes* FindByNextName(const char* name) {
+        if (mGroups.empty())
+            Split();
+        return mGroupsByName.Find(name);
+    }
+
+    void Split() {
+        for (const auto& [node, next] : mNodes) {
+            if (!next)
+                continue;
+            KOzaNamesakes* group = mGroupsByName.Find(next->GetName());
+            if (!group) {
+                group = &mGroups.emplace_back();
+                mGroupsByName.Add(next->GetName(), group);
+            }
+            group->Add(node, next->GetParent());
+        }
+    }
+
+    std::vector<Entry> mNodes;
+    std::list<KOzaNamesakes> mGroups;
+    KNameMap<KOzaNamesakes> mGroupsByName{true};
+};
+
 } // namespace
 
 KOzaCharacterPose::KOzaCharacterPose(KOzaSdkManager& manager, const char* name)
@@ -119,14 +174,20 @@ void KOzaCharacterPose::CopyNode(KOzaNode* source, KOzaNode* target) {
 void KOzaCharacterPose::CopyCharacter(const KOzaCharacter* source, KOzaCharacter* target, KOzaNode* root) {
     if (!source || !target || !root || source == target)
         return;
-    KOzaNameIndex names;
+    KOzaNamesakes namesakes;
     for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();) {
         if (node != root)
-            names.Add(*node);
+            namesakes.Add(node, node);
     }
-    target->CopyRigFrom(*source, [&](KOzaNode* node) {
-        return static_cast<KOzaNode*>(names.Find(KOzaSdkManager::PrefixName("Model::", node->GetName())));
-    });
+
+    // Whoever hears of the copy may end nodes, so all are found before.
+    KOzaNodeCopies copies;
+    for (const KOzaNode* node : source->GetNodes()) {
+        KOzaNode* namesake = copies.Find(node) ? nullptr : namesakes.Find(node);
+        if (namesake)
+            copies.Add(node, namesake);
+    }
+    target->CopyRigFrom(*source, [&](KOzaNode* node) { return copies.Find(node); });
 }
 
 } // namespace ozaplugins_200602

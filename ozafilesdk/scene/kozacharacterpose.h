@@ -34,8 +34,9 @@ public:
 
     /// Copies everything below one node to below another.
     static void CopyNode(KOzaNode* source, KOzaNode* target);
-    /// Copies input, body parts, settings and control set. The first node below the root that has a node's
-    /// name takes its place; what has no such node stays as it is in the target.
+    /// Copies input, body parts, settings and control set. A node below the root that has a node's name takes
+    /// its place: of several, the one whose parents' names agree furthest up. What has no such node stays as
+    /// it is in the target.
     static void CopyCharacter(const KOzaCharacter* source, KOzaCharacter* target, KOzaNode* root);
 
 private:

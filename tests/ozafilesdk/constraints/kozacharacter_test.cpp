@@ -282,6 +282,19 @@ TEST_F(CharacterTest, ListsAndLinksOfABodyPartFollowEachOther) {
     }
 }
 
+TEST_F(CharacterTest, KeepsTheLimitsOfAJointThatIsGone) {
+    KOzaCharacter& character = *CreateCharacter("Bob");
+    KOzaNode* joint = CreateNode("Knee");
+    joint->GetLimits().mRotationLimits.SetLimitMax({45, 0, 0, 0});
+    const KOzaCharacterLink link{.mTemplateName = "Knee",
+                                 .mRotationLimits = joint->GetLimits().mRotationLimits};
+    EXPECT_TRUE(character.SetCharacterLink(kLeftFoot, link));
+    mManager->DestroyKOzaNode(joint, false);
+    KOzaCharacterLink read;
+    EXPECT_TRUE(character.GetCharacterLink(kLeftFoot, &read));
+    EXPECT_EQ(read.mRotationLimits.GetLimitMax()[0], 45);
+}
+
 TEST_F(CharacterTest, ResetEmptiesListsThatStillWorkAfterwards) {
     KOzaCharacter& character = *CreateCharacter("Bob");
     KOzaNode* node = CreateNode("Hips");
@@ -336,6 +349,7 @@ TEST_F(CharacterTest, CopiesKeepEverything) {
     Find(source, "ScaleCompensation")->SetDouble(0.1);
     Find(source, "Posture")->SetInteger(1);
     source.GetFilterSet().SetParameterValue(KOzaFilterSet::GetParameterIndex("GameMode"), 3);
+    source.PublishProperties();
     source.CreateTakeNode("Run")->GetKFCurve(nullptr, nullptr, "Weight")->SetValue(25);
 
     const KOzaCharacter& same = copy;
@@ -350,6 +364,7 @@ TEST_F(CharacterTest, CopiesKeepEverything) {
     EXPECT_FALSE(effector.mShow);
     EXPECT_EQ(Find(copy, "ScaleCompensation")->AsDouble(), 0.1);
     EXPECT_EQ(Find(copy, "Posture")->AsInteger(), 1);
+    EXPECT_TRUE(Find(copy, "Weight")->IsAnimated());
     EXPECT_EQ(copy.GetFilterSet().GetParameterValue(KOzaFilterSet::GetParameterIndex("GameMode")), 3);
     EXPECT_EQ(copy.GetTakeNode(1)->GetKFCurve(nullptr, nullptr, "Weight")->GetValue(), 25);
 }

@@ -194,12 +194,10 @@ TEST_F(KOzaConstraintTest, SourcesOfOneNameKeepTheirOwnValues) {
                 parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceWeight, parent->GetTakeNode(1));
             ASSERT_EQ(weight->KeyGetCount(), 1);
             EXPECT_EQ(weight->KeyGetTime(0), KTime(i + 1));
-            EXPECT_EQ(parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceWeight, parent->GetTakeNode(2))
-                          ->GetValue(),
-                      30 + 20 * i);
-            const KFCurve* rotation = parent->GetSourceCurve(nodes[i], KOzaConstraint::eSourceRotationOffset,
-                                                             parent->GetDefaultTakeNode(), 2);
-            EXPECT_EQ(rotation->GetValue(), 90 * i);
+            EXPECT_EQ(parent->GetTakeNode(2)->GetConstraintObjectWeight(nodes[i])->GetValue(), 30 + 20 * i);
+            KOzaTakeNode* take = parent->GetDefaultTakeNode();
+            EXPECT_EQ(take->GetParentConstraintTranslationOffsetX(nodes[i])->GetValue(), i + 1);
+            EXPECT_EQ(take->GetParentConstraintRotationOffsetZ(nodes[i])->GetValue(), 90 * i);
         }
     };
     expectOwnValues();
@@ -209,6 +207,7 @@ TEST_F(KOzaConstraintTest, SourcesOfOneNameKeepTheirOwnValues) {
     expectOwnValues();
     KOzaNode* stranger = CreateNode("Arm");
     EXPECT_EQ(parent->GetSourceWeight(stranger), 100);
+    EXPECT_FALSE(parent->GetDefaultTakeNode()->GetConstraintObjectWeight(stranger));
     EXPECT_EQ(parent->GetTranslationOffset(stranger), KOzaVector4(0, 0, 0, 1));
     EXPECT_EQ(parent->GetSourceWeight(nullptr), 100);
 

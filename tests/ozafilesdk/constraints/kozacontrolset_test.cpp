@@ -104,6 +104,12 @@ TEST_F(ControlSetTest, ConnectingItsOwnPlugLosesNothing) {
     KOzaCharacter& other = *CreateCharacter("Alice");
     other.SetInput(eCharacterInputControlSet, &mPlug);
     EXPECT_TRUE(other.GetControlSet().GetControlSetLink(kHips, nullptr));
+
+    // A copy has what the character has by now.
+    mControlSet.SetControlSetLink(kHips, {});
+    other = mCharacter;
+    EXPECT_FALSE(other.GetControlSet().GetControlSetLink(kHips, nullptr));
+    EXPECT_TRUE(other.GetControlSet().GetEffector(kHipsEffector, nullptr));
 }
 
 } // namespace

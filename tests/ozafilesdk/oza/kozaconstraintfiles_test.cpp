@@ -2,6 +2,7 @@
 #include "ozafilesdk/constraints/kozaconstraintparent.h"
 #include "ozafilesdk/constraints/kozacontrolset.h"
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
 namespace ozaplugins_200602 {
@@ -79,6 +80,64 @@ TEST_F(ConstraintFiles, CharactersKeepTheirInputsAndSolver) {
         EXPECT_EQ(effector.mNode, loaded.GetRootNode()->FindChild("Model::Goal"));
         EXPECT_EQ(auxiliary, link.mNode);
     }
+}
+
+constexpr ECharacterNodeId kHips{1};
+
+/// The name of the node that controls the hips.
+static std::string GetHipsControl(const KOzaCharacter& character) {
+    KOzaControlSetLink link;
+    character.GetControlSet().GetControlSetLink(kHips, &link);
+    return link.mNode ? link.mNode->GetNameWithoutNameSpacePrefix().ToChars() : "";
+}
+
+/// A rig is saved as it is by then, whatever its plug held before, and whose that was.
+TEST_F(ConstraintFiles, CharactersKeepTheirControlRigs) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaCharacter* characters[3];
+    for (KOzaCharacter*& character : characters)
+        character = scene->GetCharacter(scene->CreateCharacter("Walker"));
+    KOzaControlSetPlug* plug = scene->GetControlSetPlug(scene->CreateControlSetPlug("Rig"));
+    characters[0]->SetInput(eCharacterInputControlSet, plug);
+    *characters[1] = *characters[0];
+    KOzaCharacterPose* pose = scene->GetCharacterPose(scene->CreateCharacterPose("Stand"));
+    KOzaCharacterPose::CopyCharacter(characters[0], pose->GetCharacter(), pose->GetRootNode());
+
+    std::string controls[] = {"First", "Copy", "Unplugged"};
+    for (int i = 0; i < 3; ++i)
+        characters[i]->GetControlSet().SetControlSetLink(
+            kHips, {CreateNode(controls[i].c_str(), scene->GetRootNode())});
+    pose->GetCharacter()->GetControlSet().SetControlSetLink(kHips,
+                                                            {CreateNode("Posed", pose->GetRootNode())});
+    for (int save = 0; save < 2; ++save) {
+        scene = &Reload(*scene, KOzaExporter::eOZABinary);
+        EXPECT_EQ(scene->GetControlSetPlugCount(), 3);
+        for (int i = 0; i < 3; ++i) {
+            const KOzaCharacter& character = *scene->GetCharacter(i);
+            EXPECT_EQ(GetHipsControl(character), controls[i]);
+            EXPECT_EQ(character.GetInputObject(), i < 2 ? character.GetControlSetPlug() : nullptr);
+        }
+        const KOzaCharacter& posed = *scene->GetCharacterPose(0)->GetCharacter();
+        EXPECT_EQ(GetHipsControl(posed), "Posed");
+        EXPECT_EQ(posed.GetInputType(), eCharacterInputControlSet);
+
+        // What was loaded changes like what is new.
+        scene->GetCharacter(0)->GetControlSet().SetControlSetLink(kHips, {scene->GetRootNode()->GetChild(1)});
+        controls[0] = controls[1];
+    }
+}
+
+TEST_F(ConstraintFiles, ControlRigsMayBeConnectedBeforeTheirNodes) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    KOzaCharacter* character = scene->GetCharacter(scene->CreateCharacter("Walker"));
+    character->GetControlSet().SetControlSetLink(kHips, {CreateNode("Handle", scene->GetRootNode())});
+    ASSERT_TRUE(Save(*scene, KOzaExporter::eOZAASCII));
+    const std::string connection =
+        R"(Connect: "OP", "ControlSetPlug::Walker_Ctrl", "Constraint::Walker", "ControlSet")";
+    Replace(connection, "");
+    Replace("Connections:  {", "Connections:  {\n" + connection);
+    ASSERT_TRUE(Load(*scene));
+    EXPECT_EQ(GetHipsControl(*scene->GetCharacter(0)), "Handle");
 }
 
 } // namespace ozaplugins_200602

@@ -6,6 +6,7 @@
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozatakenode.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
+#include "ozafilesdk/scene/kozacharacterpose.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
 
@@ -149,9 +150,12 @@ TEST_P(NodeFiles, HoldWhatPivotsDo) {
     arm->SetPreRotation(KOzaNode::eSourceSet, {15, 25, 5, 0});
     arm->SetRotationPivot(KOzaNode::eSourceSet, {1, 0, 4, 0});
     const KOzaXMatrix expected = arm->GetGlobalFromDefaultTake();
+    const KOzaCharacterPose& pose = *mScene->GetCharacterPose(mScene->CreateCharacterPose("Stand"));
+    KOzaCharacterPose::CopyNode(mScene->GetRootNode(), pose.GetRootNode());
     for (int save = 0; save < 2; ++save) {
-        KOzaNode& loaded = Find(Reload(), "Arm");
-        for (KOzaNode* node : {arm, &loaded}) {
+        KOzaScene& loaded = Reload();
+        for (KOzaNode* node : {arm, &Find(loaded, "Arm"), pose.GetRootNode()->GetChild(0),
+                               loaded.GetCharacterPose(0)->GetRootNode()->GetChild(0)}) {
             const double* matrix = node->GetGlobalFromDefaultTake();
             for (int i = 0; i < 16; ++i)
                 EXPECT_NEAR(matrix[i], static_cast<const double*>(expected)[i], 1e-5) << save;

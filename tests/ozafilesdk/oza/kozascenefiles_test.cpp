@@ -251,8 +251,9 @@ TEST_F(SceneFileTest, AreNotWrittenWhenAPoseEndsMeanwhile) {
     EXPECT_GT(step, 1);
 }
 
-/// A node that was taken out, to be put back later perhaps, is still used by others.
-TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
+/// A node that was taken out, to be put back later perhaps, is still used by others; and characters may
+/// follow those of another scene.
+TEST_F(SceneFileTest, NeverMistakeObjectsForThoseOutsideTheScene) {
     KOzaScene* scene = mManager->CreateKOzaScene();
     KOzaNode* removed = CreateNode("Arm");
     CreateNode("Arm", scene->GetRootNode());
@@ -260,7 +261,11 @@ TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
     eye->SetTarget(removed);
     KOzaCharacterLink hips;
     hips.mNode = removed;
-    scene->GetCharacter(scene->CreateCharacter("Walker"))->SetCharacterLink(ECharacterNodeId(0), hips);
+    KOzaCharacter* walker = scene->GetCharacter(scene->CreateCharacter("Walker"));
+    walker->SetCharacterLink(ECharacterNodeId(0), hips);
+    KOzaScene* other = mManager->CreateKOzaScene();
+    for (KOzaScene* place : {scene, other})
+        walker->SetInput(eCharacterInputCharacter, place->GetCharacter(place->CreateCharacter("Hero")));
     KOzaPose* pose = mManager->CreateKOzaPose("Bound", true);
     pose->Add("Arm", removed, KOzaMatrix(), false);
     scene->AddPose(pose);
@@ -269,6 +274,7 @@ TEST_F(SceneFileTest, NeverMistakeANodeForOneOutsideTheScene) {
         KOzaScene& loaded = Reload(*scene, format);
         EXPECT_FALSE(loaded.GetRootNode()->FindChild("Eye")->GetTarget());
         EXPECT_FALSE(loaded.GetCharacter(0)->GetCharacterLink(ECharacterNodeId(0), nullptr));
+        EXPECT_FALSE(loaded.GetCharacter(0)->GetInputObject());
         EXPECT_EQ(loaded.GetPose(0)->GetCount(), 0);
     }
 }

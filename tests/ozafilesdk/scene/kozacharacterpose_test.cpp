@@ -64,6 +64,16 @@ TEST_F(CharacterPoseTest, CopiesAreBoundToTheirOwnNodes) {
     EXPECT_EQ(copy.GetCharacter(), nullptr);
 }
 
+// Of two hands, the one below the arm is that of the arm.
+TEST_F(CharacterPoseTest, CharactersTellNodesOfOneNameByTheirParents) {
+    KOzaCharacterPose pose(*mManager, "Pose::Stand"), copy(*mManager, "Pose::Copy");
+    Fill(pose);
+    KOzaCharacterPose::CopyNode(pose.GetRootNode(), copy.GetRootNode());
+    KOzaCharacterPose::CopyCharacter(pose.GetCharacter(), copy.GetCharacter(), copy.GetRootNode());
+    EXPECT_TRUE(StandsBelow(copy, kHips, 0));
+    EXPECT_TRUE(StandsBelow(copy, kLeftFoot, 1));
+}
+
 // The plug of the other scene must not leave its nodes in the copy.
 TEST_F(CharacterPoseTest, CharactersAreBoundByNameAlone) {
     KOzaCharacterPose pose(*mManager, "Pose::Stand"), copy(*mManager, "Pose::Copy");
