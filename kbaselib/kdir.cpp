@@ -1,5 +1,7 @@
 #include "kbaselib/kdir.h"
 
+#include "kbaselib/kfile.h"
+
 #include <cstdio>
 #include <cstring>
 #include <sys/stat.h>
@@ -90,6 +92,11 @@ bool KDirectoryExist(const char* path) {
 
     DIR* listing = opendir(path);
     return listing && closedir(listing) == 0;
+}
+
+KString KMakeTemporaryDirectory() {
+    const KString path = GetTempName("", "oza-");
+    return mkdir(path, 0700) == 0 ? path : KString();
 }
 
 bool KDirectoryRename(const char* from, const char* to) { return std::rename(from, to) == 0; }

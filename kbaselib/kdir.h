@@ -55,6 +55,9 @@ private:
 /// Whether the directory can be opened; true for "", the current one.
 bool KDirectoryExist(const char* path);
 
+/// A new directory in the temporary one, which only this user can enter; "" when none can be made.
+KString KMakeTemporaryDirectory();
+
 bool KDirectoryRename(const char* from, const char* to);
 
 /// Removes the directory and its files, and its subdirectories when recursive is set; without that they stay,

@@ -123,7 +123,11 @@ bool FileExist(const char* path) {
 
 bool FileIsRegular(const char* path) {
     struct stat facts;
-    return path && stat(path, &facts) == 0 && S_ISREG(facts.st_mode);
+    if (!path || stat(path, &facts) != 0)
+        return false;
+    if (!S_ISREG(facts.st_mode))
+        errno = S_ISDIR(facts.st_mode) ? EISDIR : ESPIPE;
+    return S_ISREG(facts.st_mode);
 }
 
 bool FileIsReadOnly(const char* path) {

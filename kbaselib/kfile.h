@@ -125,7 +125,7 @@ private:
 /// Whether a file of that name can be opened for reading.
 bool FileExist(const char* path);
 
-/// Whether it holds content of its own: opening a pipe or a device may never end.
+/// Whether it holds content of its own: opening a pipe or a device may never end. errno tells why not.
 bool FileIsRegular(const char* path);
 
 /// Whether the owner may not write the file. False when there is no such file.

@@ -18,25 +18,40 @@ namespace {
 
 bool CopyContent(int source, int target) {
     char block[64 * 1024];
-    while (const ssize_t count = read(source, block, sizeof(block)))
-        if (count < 0 || write(target, block, static_cast<std::size_t>(count)) != count)
+    while (const ssize_t count = read(source, block, sizeof(block))) {
+        const ssize_t written = count > 0 ? write(target, block, static_cast<std::size_t>(count)) : -1;
+        if (written >= 0 && written < count)
+            errno = ENOSPC;
+        if (written != count)
             return false;
+    }
     return fsync(target) == 0;
 }
 
-/// Gives a file the content of another. Until there is room for that, it stays as it is.
+/// Gives an open file the content of another; answers 0, or why that failed. Until there is room for it, the
+/// file stays as it is.
+int ReplaceContent(int target, int source) {
+    struct stat old, complete;
+    if (fstat(source, &complete) != 0 || fstat(target, &old) != 0)
+        return errno;
+    if (const int lack = complete.st_size > 0 ? posix_fallocate(target, 0, complete.st_size) : 0)
+        return ftruncate(target, old.st_size) == 0 ? lack : errno;
+    return CopyContent(source, target) && ftruncate(target, complete.st_size) == 0 ? 0 : errno;
+}
+
+/// The same by name, and the other file then goes.
 bool Overwrite(const char* path, const char* fresh) {
     const int source = open(fresh, O_RDONLY | O_CLOEXEC);
-    const int target = open(path, O_WRONLY | O_CLOEXEC);
-    struct stat old, complete;
-    bool written = fstat(source, &complete) == 0 && fstat(target, &old) == 0;
-    if (written) {
-        const bool hasRoom = complete.st_size == 0 || posix_fallocate(target, 0, complete.st_size) == 0;
-        written = hasRoom && CopyContent(source, target);
-        written = ftruncate(target, hasRoom ? complete.st_size : old.st_size) == 0 && written;
-    }
-    close(source);
-    return close(target) == 0 && written;
+    const int target = source >= 0 ? open(path, O_WRONLY | O_CLOEXEC) : -1;
+    int reason = target >= 0 ? ReplaceContent(target, source) : errno;
+    if (source >= 0)
+        close(source);
+    if (target >= 0 && close(target) != 0 && reason == 0)
+        reason = errno;
+    if (reason == 0)
+        KFile::Remove(fresh);
+    errno = reason;
+    return reason == 0;
 }
 
 /// Gives a new file the rights and the owner of the old one.
@@ -78,30 +93,38 @@ bool KFileReplacement::Begin(const KString& name) {
     if (isOld && S_ISFIFO(old.st_mode)) {
         // Writing would wait for whoever reads the pipe.
         Release();
+        errno = ESPIPE;
         return false;
     }
     if (!isOld || !S_ISREG(old.st_mode))
         return !mPath.IsEmpty();
 
+    // Nobody may put a file into some folders. The old one is then written over, but only in the end.
     KString path = ExtractDirectoryFromFilePath(mTarget) + "/.unfinished-XXXXXX";
-    const int descriptor = mkstemp(path.Buffer());
-    if (descriptor >= 0) {
-        // The old file may be gone when the new one takes its place.
-        fchmod(descriptor, (old.st_mode & 0777) | S_IRUSR | S_IWUSR);
-        close(descriptor);
-        mPath = path;
-    } else if (errno != EACCES && errno != EPERM && errno != EROFS) {
+    int descriptor = mkstemp(path.Buffer());
+    mIsElsewhere = descriptor < 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
+    if (mIsElsewhere && access(mTarget, W_OK) == 0) {
+        path = GetTempName("", ".unfinished-");
+        descriptor = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    }
+    if (descriptor < 0) {
         Release();
         return false;
     }
+    // The old file may be gone when the new one takes its place.
+    if (!mIsElsewhere)
+        fchmod(descriptor, (old.st_mode & 0777) | S_IRUSR | S_IWUSR);
+    close(descriptor);
+    mPath = path;
     return true;
 }
 
 bool KFileReplacement::Finish() {
-    if (mPath != mTarget && !Replace(mTarget, mPath))
-        return false;
-    Release();
-    return true;
+    const bool isInPlace =
+        mPath == mTarget || (mIsElsewhere ? Overwrite(mTarget, mPath) : Replace(mTarget, mPath));
+    if (isInPlace)
+        Release();
+    return isInPlace;
 }
 
 bool KFileReplacement::Replace(const KString& name, const KString& fresh) {
@@ -111,10 +134,7 @@ bool KFileReplacement::Replace(const KString& name, const KString& fresh) {
         return true;
 
     // Folders may let only its owner replace a file that others may write to.
-    if (target.IsEmpty() || !Overwrite(target, fresh))
-        return false;
-    KFile::Remove(fresh);
-    return true;
+    return !target.IsEmpty() && Overwrite(target, fresh);
 }
 
 void KFileReplacement::Discard() {
@@ -124,7 +144,7 @@ void KFileReplacement::Discard() {
 }
 
 KString KFileReplacement::Release() {
-    mIsNew = false;
+    mIsNew = mIsElsewhere = false;
     mTarget.Empty();
     return std::exchange(mPath, KString());
 }

@@ -12,9 +12,9 @@ namespace ozaplugins_200602_KBaselib {
 ///     return file.Begin(name) && Write(file.GetPath()) && file.Finish();
 /// \endcode
 ///
-/// Links stay links, and the file keeps its rights and, where that is allowed, its owner. Only where nobody
-/// may put a file into the folder, the old one itself is written to. A read-only file is replaced too: ask
-/// FileIsProtected where it shall stay.
+/// Links stay links, and the file keeps its rights and, where that is allowed, its owner. Where nobody may
+/// put a file into the folder, the new one is made in the temporary folder, and then written over the old
+/// one. A read-only file is replaced too: ask FileIsProtected where it shall stay.
 class KFileReplacement {
 public:
     KFileReplacement() = default;
@@ -24,14 +24,14 @@ public:
     KFileReplacement(const KFileReplacement&) = delete;
     KFileReplacement& operator=(const KFileReplacement&) = delete;
 
-    /// False when there is nowhere to write to. Discards an unfinished file of before.
+    /// False when there is nowhere to write to; errno tells why. Discards an unfinished file of before.
     bool Begin(const KString& name);
 
     /// The file to open, emptied, and to fill; an empty text when none was begun.
     const KString& GetPath() const { return mPath; }
 
-    /// Puts the new file in place; close it first. After false both are there, and the new one still belongs
-    /// to this object.
+    /// Puts the new file in place; close it first. After false both are there, the new one still belongs to
+    /// this object, and errno tells why.
     bool Finish();
 
     /// Removes the new file: everything is as before.
@@ -44,10 +44,12 @@ public:
     static bool Replace(const KString& name, const KString& fresh);
 
 private:
-    // The same when the file itself is written to: a new one, or one that must be.
+    // The same when the file itself is written to: a new one, or one that is no regular file.
     KString mPath;
     KString mTarget;
     bool mIsNew = false;
+    /// Whether the new file lies in the temporary folder.
+    bool mIsElsewhere = false;
 };
 
 } // namespace ozaplugins_200602_KBaselib

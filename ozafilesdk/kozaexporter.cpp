@@ -182,7 +182,8 @@ bool KOzaExporter::FileCreate() {
     if (format->MakeWriter)
         mWriter.reset(format->MakeWriter(mManager, *this));
     if (!mWriter) {
-        mError.SetLastErrorID(eUnidentifiedError);
+        mError.SetLastError(eUnidentifiedError,
+                            KString(format->Description) + " cannot be written in this product");
         return false;
     }
     PassVersionOn();
@@ -248,9 +249,8 @@ bool KOzaExporter::Export(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
     if (!mWriter && !FileCreate()) {
-        // With this id, the text is that of the writer, which knows why.
-        if (mError.GetLastErrorID() != eFileNotCreated)
-            mError.SetLastErrorID(eFileNotCreated);
+        // The text tells why.
+        mError.SetLastError(eFileNotCreated, KString(mError.GetLastErrorString()));
         return false;
     }
     if (!options) {

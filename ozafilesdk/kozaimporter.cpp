@@ -177,13 +177,14 @@ bool KOzaImporter::FileOpen() {
     if (!format)
         return false;
     if (!format->MakeReader) {
-        mError.SetLastErrorID(eUnidentifiedError);
+        mError.SetLastError(eUnidentifiedError,
+                            KString(format->Description) + " cannot be read in this product");
         return false;
     }
     mReader.reset(format->MakeReader(mManager));
     if (mReader->FileOpen(mFileName))
         return true;
-    TakeOpenError(*mReader);
+    TakeError(*mReader);
     FileClose();
     return false;
 }
@@ -215,7 +216,7 @@ std::unique_ptr<KOzaNativeReader> KOzaImporter::OpenNative(const char* fileName,
         isOpen = reader->FileOpen(fileName);
     }
     if (!isOpen) {
-        TakeOpenError(*reader);
+        TakeError(*reader);
         return nullptr;
     }
     constexpr EFileFormat kFormatOfMode[] = {eOZAASCII, eOZABinary, eOZAEncrypted};
@@ -224,7 +225,7 @@ std::unique_ptr<KOzaNativeReader> KOzaImporter::OpenNative(const char* fileName,
 }
 
 /// The first errors of a reader mean the same here.
-void KOzaImporter::TakeOpenError(const KOzaReader& reader) {
+void KOzaImporter::TakeError(const KOzaReader& reader) {
     const int error = reader.GetLastErrorID();
     const bool isShared = error >= eFileCorrupted && error <= eFileNotOpened;
     SetLastError(isShared ? EError(error) : eUnidentifiedError, reader.GetError());
@@ -324,7 +325,7 @@ KStreamOptions* KOzaImporter::GetImportOptions(EStreamOptionsGeneration generati
         return nullptr;
     KStreamOptions* options = mReader->GetReadOptions(generation == eParseFile);
     if (!options && generation == eParseFile)
-        SetLastError(eUnidentifiedError, mReader->GetError());
+        TakeError(*mReader);
     if (!options || !options->Is(KStreamOptionsOza::ClassId))
         return options;
 
@@ -404,7 +405,7 @@ bool KOzaImporter::ReadScene(KOzaScene& scene, KStreamOptions& options) {
             mError.SetLastError(ePasswordError,
                                 "File is password protected and the provided password is wrong.");
         else
-            SetLastError(eUnidentifiedError, mReader->GetError());
+            TakeError(*mReader);
         return false;
     }
     if (mSceneInfo) {
@@ -423,7 +424,7 @@ KStreamOptions* KOzaImporter::GetImportOptions(IOzaObject* object) {
     KOzaReaderOza reader(mManager, *this);
     KStreamOptions* options = reader.GetReadOptions(object, true);
     if (!options)
-        SetLastError(eUnidentifiedError, reader.GetError());
+        TakeError(reader);
     return options;
 }
 
@@ -438,7 +439,7 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options, IOzaObject*
     const Work work(*this, scene, options);
     const bool read = reader.Read(scene, options, object);
     if (!read)
-        SetLastError(eUnidentifiedError, reader.GetError());
+        TakeError(reader);
     reader.GetMessage(mMessage);
     return read;
 }

@@ -156,7 +156,7 @@ private:
     };
 
     std::unique_ptr<KOzaNativeReader> OpenNative(const char* fileName, EFileFormat& format, Version& version);
-    void TakeOpenError(const KOzaReader& reader);
+    void TakeError(const KOzaReader& reader);
     bool ReadScene(KOzaScene& scene, KStreamOptions& options);
     bool LoadOptions();
     void CopySummary(const KStreamOptionsOza& options);

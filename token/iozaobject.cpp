@@ -49,15 +49,11 @@ KString RemoveSuffix(const char* name, const char* suffix) {
     return KString(name, rest);
 }
 
-std::unique_ptr<KWeakNameMap<IKObject>> MakeNames() {
-    return std::unique_ptr<KWeakNameMap<IKObject>>(new KWeakNameMap<IKObject>);
-}
-
 } // namespace
 
 IOzaObject* KOzaObjectCreate() { return new IOzaObject; }
 
-IOzaObject::IOzaObject() : mNames(MakeNames()) { mPersistedNames.SetCaseSensitive(true); }
+IOzaObject::IOzaObject() : mNames(new Names) { mPersistedNames.SetCaseSensitive(true); }
 
 void* IOzaObject::IQuery(unsigned long interfaceId, int) {
     switch (interfaceId) {
@@ -89,35 +85,47 @@ void IOzaObject::ObjectRegister(const char* name, IKObject* object) {
     if (!mNames)
         return;
     KObject* named = GetKObject(object);
-    mNames->Add(RemoveDuplicateMark(name), object, named);
+    mNames->Whole.Add(name, object, named);
     if (!std::strstr(name, "::"))
         return;
 
+    const KString unmarked = RemoveDuplicateMark(name);
+    if (unmarked != name)
+        mNames->Unmarked.Add(unmarked, object, named);
     const KString label = named ? named->GetObjectLabelName(true) : KString();
-    if (!label.IsEmpty() && label.GetLen() < static_cast<int>(std::strlen(name)) && !mNames->Find(label))
-        mNames->Add(label, object, named);
+    if (!label.IsEmpty() && label.GetLen() < static_cast<int>(std::strlen(name)) &&
+        !mNames->Whole.Find(label))
+        mNames->Whole.Add(label, object, named);
 }
 
 void IOzaObject::ObjectNameUnregister(const char* name) {
     if (mNames)
-        mNames->Remove(name);
+        (mNames->Whole.Find(name) ? mNames->Whole : mNames->Unmarked).Remove(name);
 }
 
 void IOzaObject::ObjectUnregister(IKObject* object) {
-    for (int i = mNames ? mNames->GetCount() - 1 : -1; i >= 0; --i) {
-        if (mNames->GetAt(i) == object)
-            mNames->RemoveAt(i);
+    if (mNames) {
+        for (NameMap* names : {&mNames->Whole, &mNames->Unmarked})
+            for (int i = names->GetCount() - 1; i >= 0; --i)
+                if (names->GetAt(i) == object)
+                    names->RemoveAt(i);
     }
     if (KObject* listed = GetKObject(object))
         mCleanupObjects.RemoveIt(HdlKObject(listed));
 }
 
 IKObject* IOzaObject::ObjectFetch(const char* name) const {
-    return mNames ? mNames->Find(RemoveDuplicateMark(name)) : nullptr;
+    if (!mNames)
+        return nullptr;
+    if (IKObject* object = mNames->Whole.Find(name))
+        return object;
+    const KString unmarked = RemoveDuplicateMark(name);
+    IKObject* object = mNames->Whole.Find(unmarked);
+    return object ? object : mNames->Unmarked.Find(unmarked);
 }
 
 IOzaObject::NameScope::NameScope(IOzaObject& file)
-    : mFile(file), mOuterNames(std::exchange(file.mNames, MakeNames())) {}
+    : mFile(file), mOuterNames(std::exchange(file.mNames, std::unique_ptr<Names>(new Names))) {}
 
 IOzaObject::NameScope::~NameScope() { mFile.mNames = std::move(mOuterNames); }
 

@@ -45,8 +45,8 @@ inline constexpr int kOzaEmbedTypeCount = 4;
 /// The token file of a scene: it stores objects, references between them, and their property lists.
 ///
 /// A reader registers each object under its name as it is read, so that later references find it. Names have
-/// the form "Model::Cube"; a duplicate mark at their end, as in "Model::Cube&001&", does not count. The file
-/// owns none of these objects.
+/// the form "Model::Cube"; a duplicate mark at their end, as in "Model::Cube&001&", counts only where an
+/// object has the whole name. The file owns none of these objects.
 ///
 /// \code
 ///     const KOza::WriteBlock block(*file, "Material");      const KOza::ReadBlock block(*file, "Material");
@@ -55,6 +55,8 @@ inline constexpr int kOzaEmbedTypeCount = 4;
 class IOzaObject : public ICallback,
                    public ozaplugins_200602::KOza,
                    public ozaplugins_200602_KBaselib::IQvObjectHolder {
+    struct Names;
+
 public:
     IOzaObject();
 
@@ -97,7 +99,7 @@ public:
 
     private:
         IOzaObject& mFile;
-        std::unique_ptr<ozaplugins_200602_KBaselib::KWeakNameMap<IKObject>> mOuterNames;
+        std::unique_ptr<Names> mOuterNames;
     };
 
     // Property lists, each a block within the block that is open. They answer true, whatever was there.
@@ -177,6 +179,15 @@ protected:
 private:
     using HdlKObject = ozaplugins_200602_KBaselib::HdlKObject;
 
+    using NameMap = ozaplugins_200602_KBaselib::KWeakNameMap<IKObject>;
+    struct Names {
+        K_SDK_ALLOCATED
+
+        NameMap Whole;
+        /// Those with a duplicate mark, without it.
+        NameMap Unmarked;
+    };
+
     void WriteProperty(KProperty& property);
     void ReadProperties(const KArrayTemplate<KProperty*>& properties, KObject* owner);
     void ReadPropertiesBeforeVersion6(const KArrayTemplate<KProperty*>& properties);
@@ -191,7 +202,7 @@ private:
     bool mIsSaveAs = false;
     bool mSkipEmbedWarnings[kOzaEmbedTypeCount] = {};
 
-    std::unique_ptr<ozaplugins_200602_KBaselib::KWeakNameMap<IKObject>> mNames;
+    std::unique_ptr<Names> mNames;
 
     /// The name of each stored or read object, with its place in the array behind it, counted from 1.
     KCharPtrSet mPersistedNames{20};

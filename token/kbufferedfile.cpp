@@ -3,6 +3,7 @@
 #include "kbaselib/kalloc.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstring>
 
@@ -30,7 +31,8 @@ KBufferedFile::~KBufferedFile() {
 bool KBufferedFile::Open(const char* name, const char* mode) {
     Close();
     mStart = mSize = mPosition = 0;
-    mEndOfFile = mFailed = false;
+    mEndOfFile = false;
+    mError = 0;
     mAppends = std::strchr(mode, 'a') != nullptr;
     if (!mWindow)
         mWindow = static_cast<char*>(OzaSdkMalloc(kWindowSize));
@@ -88,7 +90,7 @@ unsigned int KBufferedFile::Write(const void* data, unsigned int count) {
     if (mAppends && !(mChanged && mPosition == mStart + mSize))
         Seek(kSeekEnd, 0);
     if (count > static_cast<unsigned int>(kMaxPosition - mPosition)) {
-        mFailed = true;
+        mError = EFBIG;
         return 0;
     }
     if (count > static_cast<unsigned int>(kWindowSize)) {
@@ -98,7 +100,8 @@ unsigned int KBufferedFile::Write(const void* data, unsigned int count) {
         KFile::Seek(kSeekBeginning, mPosition);
         const unsigned int written = KFile::Write(data, count);
         mPosition += written;
-        mFailed |= written != count;
+        if (written != count)
+            mError = EIO;
         return written;
     }
 
@@ -138,10 +141,10 @@ void KBufferedFile::SetPosition(long position) {
     mEndOfFile = false;
 }
 
-int KBufferedFile::GetError() { return mFailed ? 1 : KFile::GetError(); }
+int KBufferedFile::GetError() { return mError ? mError : KFile::GetError(); }
 
 void KBufferedFile::ClearError() {
-    mFailed = false;
+    mError = 0;
     mEndOfFile = false;
     KFile::ClearError();
 }
@@ -175,7 +178,7 @@ bool KBufferedFile::Flush() {
     if (KFile::Write(mWindow, static_cast<unsigned int>(mSize)) == static_cast<unsigned int>(mSize))
         return true;
     mSize = 0;
-    mFailed = true;
+    mError = EIO;
     return false;
 }
 

@@ -25,8 +25,8 @@ public:
     unsigned int Read(void* buffer, unsigned int count) override;
     char* ReadString(char* buffer, int size) override;
 
-    /// Fails for what would reach past the first 2^31 - 1 bytes. A file opened with "a" is written at its end
-    /// only.
+    /// Fails for what would reach past the first 2^31 - 1 bytes, with the error EFBIG. A file opened with "a"
+    /// is written at its end only.
     unsigned int Write(const void* data, unsigned int count) override;
     void Seek(ozaplugins_200602_KBaselib::kSeekPos origin, long offset) override;
     long GetPosition() override;
@@ -50,7 +50,8 @@ private:
 
     long mPosition = 0;
     bool mEndOfFile = false;
-    bool mFailed = false;
+    /// The reason as the system numbers it.
+    int mError = 0;
 };
 
 } // namespace ozaplugins_200602

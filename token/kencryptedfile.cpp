@@ -116,7 +116,10 @@ int KEncryptedFile::SetPosition(long position) {
     return GetError();
 }
 
-int KEncryptedFile::GetError() { return mFailed ? 1 : KChainedFile::GetError(); }
+int KEncryptedFile::GetError() {
+    const int error = KChainedFile::GetError();
+    return error ? error : mFailed;
+}
 
 void KEncryptedFile::ClearError() {
     mFailed = false;

@@ -1,11 +1,12 @@
 #include "token/koza.h"
 
-#include "kbaselib/kdir.h"
 #include "kbaselib/kpath.h"
 #include "token/kchainedfile.h"
 #include "token/kcrcfile.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <iterator>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -31,7 +32,11 @@ const char* const sErrorTable[] = {
     "No space left on device",
     "Read error",
     "Not enough memory",
+    "File would be larger than 2 GB",
 };
+
+constexpr const char* kNotOpened = "Unable to open file %s";
+constexpr const char* kNotCreated = "Unable to create file %s";
 
 constexpr int kVersion6 = 6000;
 constexpr int kVersion5 = 5800;
@@ -56,6 +61,13 @@ void KOza::SetError(kOzaError id, const char* format, const char* text) {
     mError.SetLastError(id, message);
 }
 
+/// For a file that the system refuses, with its reason.
+void KOza::SetFileError(kOzaError id, const char* format, int reason) {
+    SetError(id, format, mOpenedPath);
+    if (reason != 0)
+        mError.SetLastErrorString(KString(GetLastErrorString()) + ": " + std::strerror(reason));
+}
+
 /// A list that could not be parsed knows the place itself.
 void KOza::SetCorrupted(int position, const KOzaFieldList* refusedList) {
     if (OzaSdkIsMemoryLow()) {
@@ -63,6 +75,11 @@ void KOza::SetCorrupted(int position, const KOzaFieldList* refusedList) {
         return;
     }
     KString message = KString(sErrorTable[kOzaErrorCorrupted]) + ": ";
+    if (refusedList && !mBinary) {
+        message += KString("line ") + GetLine(refusedList->GetDamagePosition());
+        mError.SetLastError(kOzaErrorCorrupted, message + " has a \"}\" that closes nothing");
+        return;
+    }
     if (refusedList) {
         position = refusedList->GetDamagePosition();
         const KString name = refusedList->GetDamagedField();
@@ -73,25 +90,36 @@ void KOza::SetCorrupted(int position, const KOzaFieldList* refusedList) {
     mError.SetLastError(kOzaErrorCorrupted, message + "byte " + KString(position));
 }
 
+/// The line of a position in a text file, counted from 1.
+int KOza::GetLine(int position) {
+    int line = 1;
+    char chunk[4 * 1024];
+    mTopLayer->SetPosition(0);
+    while (position > 0) {
+        const auto count = static_cast<int>(
+            mTopLayer->Read(chunk, static_cast<unsigned int>(std::min<int>(position, sizeof(chunk)))));
+        if (count == 0)
+            break;
+        line += static_cast<int>(std::count(chunk, chunk + count, '\n'));
+        position -= count;
+    }
+    return line;
+}
+
 bool KOza::IsOpened() const { return mTopLayer && mTopLayer->IsOpened(); }
 
 // Opening.
 
 template <std::same_as<bool> Flag>
 bool KOza::ProjectOpen(const char* name, Flag checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {
-    BeginProject(TestKVFileExtension(name) ? KString(name) : KString(name) + ".oza");
-
-    // Projects used to be folders; one of that name goes before the file.
-    const KString folder = GetDirectory(false, ".ozd");
-    if (folder.IsEmpty()) {
-        OpenForReading(mFullFileName);
-    } else {
-        mDirectory = folder;
+    BeginProject(FindSavedFile(name));
+    const KString oldProject = FindOldProject(mFullFileName);
+    if (!oldProject.IsEmpty()) {
+        mDirectory = GetDataDirectory(false);
         mFileName = "Project";
-        const KString path = MakeFullPath(mDirectory, mFileName);
-        OpenForReading(path + ".txt") || OpenForReading(path + ".bin");
     }
-    return ReadOpenedFile(true, checkCRC, openMainSection, info);
+    return OpenForReading(oldProject.IsEmpty() ? mFullFileName : oldProject) &&
+           ProjectReadHeader(true, checkCRC, openMainSection, info);
 }
 
 template bool KOza::ProjectOpen(const char*, bool, bool, KOzaFileHeaderInfo*);
@@ -99,32 +127,28 @@ template bool KOza::ProjectOpen(const char*, bool, bool, KOzaFileHeaderInfo*);
 bool KOza::ProjectOpen(void* buffer, unsigned int size, bool checkCRC, bool openMainSection,
                        KOzaFileHeaderInfo* info) {
     BeginProject("");
-    if (mTopLayer)
-        mTopLayer->Open(buffer, size);
-    return ReadOpenedFile(true, checkCRC, openMainSection, info);
+    if (mTopLayer && mTopLayer->Open(buffer, size))
+        return ProjectReadHeader(true, checkCRC, openMainSection, info);
+    SetFileError(kOzaErrorNotOpened, kNotOpened, 0);
+    return false;
 }
 
 bool KOza::ProjectOpenDirect(const char* name, bool checkCRC, bool openMainSection,
                              KOzaFileHeaderInfo* info) {
     BeginProject(name);
-    OpenForReading(mFullFileName);
-    return ReadOpenedFile(false, checkCRC, openMainSection, info);
+    return OpenForReading(mFullFileName) && ProjectReadHeader(false, checkCRC, openMainSection, info);
 }
 
 /// Opens the file for writing too when that is allowed, so that sections can be added to it.
 bool KOza::OpenForReading(const KString& path) {
     mOpenedPath = path;
     // The C library opens folders too, and waits for whoever writes into a pipe.
-    if (!mTopLayer || !FileIsRegular(path))
-        return false;
-    mAccess = mTopLayer->Open(path, "r+b") ? eReadWrite : eReadOnly;
-    return mAccess == eReadWrite || mTopLayer->Open(path, "rb");
-}
-
-bool KOza::ReadOpenedFile(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info) {
-    if (IsOpened())
-        return ProjectReadHeader(strict, checkCRC, openMainSection, info);
-    SetError(kOzaErrorNotOpened, "Unable to open file %s", mOpenedPath);
+    if (mTopLayer && FileIsRegular(path)) {
+        mAccess = mTopLayer->Open(path, "r+b") ? eReadWrite : eReadOnly;
+        if (mAccess == eReadWrite || mTopLayer->Open(path, "rb"))
+            return true;
+    }
+    SetFileError(kOzaErrorNotOpened, kNotOpened, errno);
     return false;
 }
 
@@ -141,10 +165,9 @@ bool KOza::CheckCRC() {
 // Creating.
 
 bool KOza::ProjectCreate(const char* name, bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
-    const bool hasExtension = TestKVFileExtension(name) || TestFileExtension(name, "tmp");
-    BeginProject(hasExtension ? KString(name) : KString(name) + ".oza");
+    BeginProject(GetSavedName(name));
     KLib_GetCurrentLocalTime(mCreationTime);
-    KDir().Delete(ChangeFileExtension(mFullFileName, ".ozd"));
+    mReplacesOldProject = true;
     return CreateFile(binary, encrypted, info);
 }
 
@@ -169,31 +192,39 @@ bool KOza::CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info) {
         return false;
     }
     mAccess = eCreated;
-    OpenForWriting(binary ? "w+b" : "w+t");
-    return ProjectWriteHeader(info);
+    return OpenForWriting(binary ? "w+b" : "w+t") && ProjectWriteHeader(info);
 }
 
 /// An existing file stays as it is until the new one is complete.
-void KOza::OpenForWriting(const char* mode) {
+bool KOza::OpenForWriting(const char* mode) {
     const bool isNew = access(mOpenedPath, F_OK) != 0;
-    if (mTopLayer && mReplacement.Begin(mOpenedPath))
-        mTopLayer->Open(mReplacement.GetPath(), mode);
-    mNewFile = isNew ? GetFileNumber(mOpenedPath) : 0;
+    if (mReplacement.Begin(mOpenedPath)) {
+        mNewFile = isNew ? GetFileNumber(mOpenedPath) : 0;
+        if (mTopLayer && mTopLayer->Open(mReplacement.GetPath(), mode))
+            return true;
+    }
+    SetFileError(kOzaErrorNotCreated, kNotCreated, errno);
+    return false;
 }
 
-/// Puts the new file in place of the old one, or removes it when it is not complete. One that had nothing to
-/// replace stays as far as it came, unless somebody chose to end it.
+/// Puts the new file in place of the old one, or removes it when it is not complete.
 void KOza::FinishReplacement() {
     if (IsErrorPending()) {
-        const bool isOurs = mNewFile == 0 || mNewFile == GetFileNumber(mOpenedPath);
-        if (!isOurs || (mNewFile != 0 && GetLastErrorID() != kOzaErrorCanceled))
-            mReplacement.Release();
-        else
+        // Somebody else may have put a file of his own there.
+        if (mNewFile == 0 || mNewFile == GetFileNumber(mOpenedPath))
             mReplacement.Discard();
+        else
+            mReplacement.Release();
     } else if (!mReplacement.Finish()) {
-        SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
+        SetFileError(kOzaErrorNotCreated, kNotCreated, errno);
         mError.SetLastErrorString(KString(GetLastErrorString()) + ". What was saved is in " +
                                   mReplacement.Release());
+    } else if (mReplacesOldProject && !RemoveOldProject(mFullFileName)) {
+        const int reason = errno;
+        SetError(kOzaErrorNotCreated, "File %s was saved, but an older project is opened in its place",
+                 mOpenedPath);
+        mError.SetLastErrorString(KString(GetLastErrorString()) + ": unable to remove " +
+                                  FindOldProject(mFullFileName) + ": " + std::strerror(reason));
     }
 }
 
@@ -240,7 +271,7 @@ bool KOza::CloseFile() {
     if (mAccess != eCreated)
         return complete && !IsWritingErrorPending();
     if (mTopLayer && mTopLayer->GetError())
-        mError.SetLastErrorID(kOzaErrorNoSpace);
+        SetWritingError();
 
     // Some of the content may be missing.
     if (OzaSdkIsMemoryLow() && !IsErrorPending())
@@ -248,13 +279,14 @@ bool KOza::CloseFile() {
 
     // Without a main section there is no file, even if the error that kept it away was cleared.
     if (mCreatedEnd == 0 && !IsErrorPending())
-        SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
+        SetError(kOzaErrorNotCreated, kNotCreated, mOpenedPath);
     FinishReplacement();
     return !IsErrorPending();
 }
 
 bool KOza::IsWritingErrorPending() const {
-    return GetLastErrorID() == kOzaErrorInvalidData || GetLastErrorID() == kOzaErrorNoSpace;
+    const int error = GetLastErrorID();
+    return error == kOzaErrorInvalidData || error == kOzaErrorNoSpace || error == kOzaErrorTooLarge;
 }
 
 void KOza::ProjectClear() {
@@ -269,6 +301,7 @@ void KOza::ProjectClear() {
     mSections.Clear();
     mCreatedEnd = 0;
     mNewFile = 0;
+    mReplacesOldProject = false;
     mCreationTimeGiven = false;
 
     mNewFormat = mBinary = mSwapped = mEncrypted = false;
@@ -281,6 +314,8 @@ void KOza::ProjectClear() {
     mEmbeddedPath.Empty();
     mEmbeddedNames.Clear();
     mEmbeddedNamesInAnyCase.Clear();
+    mNextPlaces.Clear();
+    mForeignFiles.clear();
 }
 
 void KOza::ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision) {

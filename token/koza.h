@@ -6,6 +6,7 @@
 #include "kbaselib/kfilereplacement.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/knamespaces.h"
+#include "kbaselib/ksdkvector.h"
 #include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
 #include "kbaselib/ktime.h"
@@ -54,6 +55,7 @@ enum kOzaError : int {
     kOzaErrorNoSpace = 11,
     kOzaErrorRead = 12,
     kOzaErrorNoMemory = 13,
+    kOzaErrorTooLarge = 14,
 };
 
 /// A token file: the object through which every OZA file is created, opened, written and read.
@@ -83,21 +85,24 @@ public:
     KOza(const KOza&) = delete;
     KOza& operator=(const KOza&) = delete;
 
-    /// Takes the next raw value of the current field for an embedded file and stores it on disk.
+    /// Takes the next raw value of the current field for an embedded file and stores it on disk. What others
+    /// have there stays: the file goes where its name is free, or where it lies already.
     ///
     /// fileName is the path that the file had when it was embedded, relativeName that path relative to its
     /// project; both then tell where the content lies now. Without a media folder it goes into the one beside
     /// the project. created tells whether this call wrote the file.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder = "",
                                        bool* created = nullptr);
-    /// A path for a file that is made of an embedded one: in the folder, or in a numbered one inside when an
-    /// embedded file has the name. None that is read later takes it.
-    KString ReserveEmbeddedName(const KString& folder, const KString& name);
+    /// For a file that was made of an embedded one: moves it to where that belongs, under its own name, and
+    /// tells where. It then stands for the embedded file fileName. Answers whether this call wrote it.
+    bool ReplaceEmbeddedFile(const KString& fileName, KString& replacement);
 
     // Projects. Opening or creating one closes the one before.
 
-    /// Opens a file for reading, and for extension sections if it can be written. "scene" opens "scene.oza".
-    /// Fields can be read once a section is open, which openMainSection does at once.
+    /// Opens a file for reading, and for extension sections if it can be written. "scene" opens "scene.oza",
+    /// the name that ProjectCreate gives it, and only without such a file one that is called "scene".
+    /// Projects used to be folders: where "scene.ozd" holds one, it goes before "scene.oza". Fields can be
+    /// read once a section is open, which openMainSection does at once.
     ///
     /// A number is no flag: ProjectOpen(characters, size) reads from the buffer.
     template <std::same_as<bool> Flag = bool>
@@ -112,8 +117,9 @@ public:
     bool ProjectOpenDirect(const char* name, bool checkCRC = false, bool openMainSection = false,
                            KOzaFileHeaderInfo* info = nullptr);
 
-    /// Creates a file with its header and opens its main section for writing. An existing file of that name
-    /// keeps its content until ProjectClose has put the complete new one in its place.
+    /// Creates a file with its header and opens its main section for writing. Names get ".oza" unless they
+    /// end with it or with ".tmp". An existing file of that name keeps its content until ProjectClose has put
+    /// the complete new one in its place, and removed an old project that would go before it.
     bool ProjectCreate(const char* name, bool binary, bool encrypted = false,
                        KOzaFileHeaderInfo* info = nullptr);
 
@@ -128,7 +134,7 @@ public:
     bool ProjectCreateDirect(const char*, bool, KOzaFileHeaderInfo*) = delete;
 
     /// False when something that was to be written is missing. An existing file in whose place a new one was
-    /// created is then unchanged; without one, the incomplete file stays. A project that was only read always
+    /// created is then unchanged, and without one there is none again. A project that was only read always
     /// closes.
     bool ProjectClose();
 
@@ -247,7 +253,8 @@ public:
     void FieldWriteObjectBegin(const char* name, const char* value, const char* type);
     void FieldWriteObjectEnd();
 
-    /// Embeds the content of fileName, or of otherName, as a raw value; once per project and fileName.
+    /// Embeds the content of fileName, or of otherName, as a raw value; once per project and fileName. After
+    /// false without an error, neither can be embedded, and errno tells why.
     bool FieldWriteEmbeddedFile(const KString& fileName, const KString& otherName);
 
     /// Comment lines in ASCII files, nothing in binary ones.
@@ -384,13 +391,20 @@ private:
     bool CloseFile();
     bool IsOpened() const;
     bool OpenForReading(const KString& path);
-    bool ReadOpenedFile(bool strict, bool checkCRC, bool openMainSection, KOzaFileHeaderInfo* info);
     bool CreateFile(bool binary, bool encrypted, KOzaFileHeaderInfo* info);
-    void OpenForWriting(const char* mode);
+    bool OpenForWriting(const char* mode);
     void FinishReplacement();
     bool IsErrorPending() const { return mError.GetLastErrorID() != kOzaErrorNone; }
     void SetError(kOzaError id, const char* format, const char* text);
+    void SetFileError(kOzaError id, const char* format, int reason);
     void SetCorrupted(int position, const KOzaFieldList* refusedList = nullptr);
+    int GetLine(int position);
+
+    // Names: kozapaths.cpp
+    static KString GetSavedName(const char* name);
+    static KString FindSavedFile(const char* name);
+    static KString FindOldProject(const KString& fullFileName);
+    static bool RemoveOldProject(const KString& fullFileName);
 
     // Header: kozaheader.cpp
     bool ProjectWriteHeader(KOzaFileHeaderInfo* info);
@@ -444,6 +458,7 @@ private:
     bool CanWrite() { return !IsErrorPending() && ((mWriting && mRawRest == 0) || RefuseWriting()); }
     bool RefuseWriting();
     void CheckWritten();
+    void SetWritingError();
     bool IsFieldOpened();
     template <typename T> void WriteValue(char type, T value) { WriteValues(type, &value, 1); }
     template <typename T> void WriteValues(char type, const T* values, unsigned int count);
@@ -484,7 +499,9 @@ private:
     // Embedded files: kozaembedding.cpp
     KString ExtractEmbeddedFile(const KString& fileName, const KString& relativeName, const char* mediaFolder,
                                 bool& written);
-    KString GetUnusedEmbeddedName(const KString& folder, const KString& name) const;
+    KString GetEmbeddedFolder() const;
+    KString StoreContent(const KString& folder, const KString& name, const char* content, int size,
+                         bool& written);
     void SetEmbeddedPlace(const KString& fileName, const KString& path);
 
     // Password: kozapassword.cpp
@@ -509,6 +526,8 @@ private:
     ozaplugins_200602_KBaselib::KFileReplacement mReplacement;
     /// The number that the file system gave a file that was not there before; 0 for others.
     std::uint64_t mNewFile = 0;
+    /// Whether the file is to be what opens under its name.
+    bool mReplacesOldProject = false;
 
     KArrayTemplate<Section> mSections;
     int mCurrentSection = -1;
@@ -534,10 +553,15 @@ private:
     bool mPasswordPresent = false;
     KString mPassword;
 
-    // The sources and targets of the embedded files of this project, exactly as named and, for those that are
-    // extracted, in any letter case.
+    // The sources and targets of the embedded files of this project, exactly as named, and the sources of
+    // those that are extracted in any letter case.
     KCharPtrSet mEmbeddedNames;
     KCharPtrSet mEmbeddedNamesInAnyCase;
+
+    // For each path that was asked for, the number of the folder to try next, counted from 1; and the files
+    // of others that stood in the way.
+    KCharPtrSet mNextPlaces;
+    KSdkVector<KString> mForeignFiles;
 
     // The path that was asked for last.
     KString mEmbeddedPath;

@@ -2,12 +2,12 @@
 
 #include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
-#include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
-#include <cstdlib>
+#include <cstring>
 #include <sys/stat.h>
 
 namespace ozaplugins_200602 {
@@ -37,8 +37,12 @@ KCharPtrSet::Pair* FindOrAdd(KCharPtrSet& names, const char* name) {
 /// end.
 int GetContentSize(const char* path) {
     struct stat facts;
-    const bool usable = stat(path, &facts) == 0 && S_ISREG(facts.st_mode) && facts.st_size <= INT_MAX;
-    return usable ? static_cast<int>(facts.st_size) : -1;
+    if (!FileIsRegular(path) || stat(path, &facts) != 0)
+        return -1;
+    if (facts.st_size <= INT_MAX)
+        return static_cast<int>(facts.st_size);
+    errno = EFBIG;
+    return -1;
 }
 
 /// Opens a file to embed and returns its size, or -1.
@@ -47,11 +51,24 @@ int OpenSource(KFile& file, const char* path) {
     return size >= 0 && file.Open(path, kFileRead, false) ? size : -1;
 }
 
-/// Puts a file in place of what the path names. An existing file stays when the new one is not complete, or
-/// when it may not be changed.
-bool WriteContent(const char* path, const char* content, int size) {
-    if (FileIsProtected(path))
+/// Whether a file has exactly this content.
+bool HasContent(const char* path, const char* content, int size) {
+    KFile file;
+    if (OpenSource(file, path) != size)
         return false;
+    char block[64 * 1024];
+    while (size > 0) {
+        const unsigned int count = file.Read(block, std::min<unsigned int>(size, sizeof(block)));
+        if (count == 0 || std::memcmp(block, content, count) != 0)
+            return false;
+        content += count;
+        size -= static_cast<int>(count);
+    }
+    return true;
+}
+
+/// Makes a file of a name that is free; there is none after a failure.
+bool WriteContent(const char* path, const char* content, int size) {
     const KString fresh = GetTempName(ExtractDirectoryFromFilePath(path), ".oza-");
     KFile file;
     if (!file.Open(fresh, "wbx"))
@@ -64,15 +81,11 @@ bool WriteContent(const char* path, const char* content, int size) {
     return false;
 }
 
-/// Writes into a new temporary folder that only this user can enter. Returns the path, "" after a failure.
+/// Writes into a new temporary folder. Returns the path, "" after a failure.
 KString WriteTemporary(const KString& name, const char* content, int size) {
-    char temporary[PATH_MAX] = "";
-    GetTempPath(sizeof(temporary), temporary);
-    KString folder = KString(temporary) + "oza-XXXXXX";
-    if (!mkdtemp(folder.Buffer()))
-        return "";
+    const KString folder = KMakeTemporaryDirectory();
     const KString path = folder + "/" + name;
-    if (WriteContent(path, content, size))
+    if (!folder.IsEmpty() && WriteContent(path, content, size))
         return path;
     KDir().Delete(folder);
     return "";
@@ -142,56 +155,93 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     if (!content || name.IsEmpty() || name == "." || name == "..")
         return "";
 
-    KString path;
-    KString folder = mediaFolder;
-    if (folder.IsEmpty() && !mFullFileName.IsEmpty())
-        folder = ChangeFileExtension(mFullFileName, ".ozm");
-    if (!folder.IsEmpty()) {
-        path = GetUnusedEmbeddedName(folder, name);
-        written = WriteContent(path, content, size);
-    }
-
-    // Where nothing can be written, an earlier copy may stand, or the file that was embedded.
-    const auto exists = [&path] { return GetContentSize(path) >= 0; };
-    if (!written && !exists()) {
+    const KString folder = *mediaFolder ? KString(mediaFolder) : GetEmbeddedFolder();
+    KString path = StoreContent(folder, name, content, size, written);
+    if (path.IsEmpty()) {
         path = WriteTemporary(name, content, size);
         written = !path.IsEmpty();
     }
-    if (!exists())
-        path = fileName;
-    if (!exists())
-        path = MakeFullPath(KGetCurrentDirectory(), relativeName);
-    if (!exists())
-        return "";
-    SetEmbeddedPlace(fileName, path);
+
+    // Where nothing can be written, another copy may stand, or the file that was embedded.
+    const KString others[] = {folder.IsEmpty() ? KString() : MakeFullPath(folder, name), fileName,
+                              MakeFullPath(KGetCurrentDirectory(), relativeName)};
+    for (const KString& other : others)
+        if (path.IsEmpty() && GetContentSize(other) >= 0)
+            path = other;
+    if (!path.IsEmpty())
+        SetEmbeddedPlace(fileName, path);
     return path;
 }
 
-/// A path in the folder, or in a numbered one inside, that no embedded file has yet, not even in another
-/// letter case: the folder may stand on a disk that takes no notice of it. The folders are created.
-KString KOza::GetUnusedEmbeddedName(const KString& folder, const KString& name) const {
+/// Where embedded files go unless somebody names a folder; "" for a project without a file.
+KString KOza::GetEmbeddedFolder() const {
+    return mFullFileName.IsEmpty() ? KString() : ChangeFileExtension(mFullFileName, ".ozm");
+}
+
+/// Puts a content into the folder, or into a numbered one inside: where its name is free, or where it lies
+/// already. What else is there stays as it is. Returns the path, "" after a failure.
+KString KOza::StoreContent(const KString& folder, const KString& name, const char* content, int size,
+                           bool& written) {
+    if (folder.IsEmpty())
+        return "";
     const char last = folder[folder.GetLen() - 1];
     const KString start = last == '/' || last == '\\' ? folder : folder + "/";
-    KDir().Create(start);
-    if (!mEmbeddedNamesInAnyCase.FindEqual(start + name))
-        return start + name;
 
-    const int free = kFindFreeNumber([&](int number) {
-        return mEmbeddedNamesInAnyCase.FindEqual(start + number + "/" + name) != nullptr;
-    });
-    KDir().Create(start + free + "/");
-    return start + free + "/" + name;
+    // A place that did not suit the files before this one may be its own, from an earlier read.
+    const auto isPlace = [&](const KString& path) {
+        return path.Find(start) == 0 && ExtractFileName(path, true) == name &&
+               HasContent(path, content, size);
+    };
+    const auto known = std::find_if(mForeignFiles.begin(), mForeignFiles.end(), isPlace);
+    if (known != mForeignFiles.end()) {
+        const KString path = *known;
+        mForeignFiles.erase(known);
+        return path;
+    }
+
+    // Two files of a project never share a place, not even when their names differ in letter case: the folder
+    // may stand on a disk that takes no notice of it.
+    KCharPtrSet::Pair* next = FindOrAdd(mNextPlaces, start + name);
+    while (next) {
+        const auto number = static_cast<int>(next->Value++ - kTaken);
+        const KString place = number == 0 ? start : start + number + "/";
+        const KString path = place + name;
+        struct stat facts;
+        if (lstat(path, &facts) != 0) {
+            KDir().Create(place);
+            written = WriteContent(path, content, size);
+            return written ? path : KString();
+        }
+        if (HasContent(path, content, size))
+            return path;
+        kWithoutMemory(false, [&] {
+            mForeignFiles.push_back(path);
+            return true;
+        });
+    }
+    return "";
 }
 
-KString KOza::ReserveEmbeddedName(const KString& folder, const KString& name) {
-    const KString path = GetUnusedEmbeddedName(folder, name);
-    FindOrAdd(mEmbeddedNamesInAnyCase, path);
-    return path;
+bool KOza::ReplaceEmbeddedFile(const KString& fileName, KString& replacement) {
+    KFile file;
+    const int size = OpenSource(file, replacement);
+    char* content = size > 0 ? static_cast<char*>(OzaSdkMalloc(static_cast<std::size_t>(size))) : nullptr;
+    bool written = false;
+    if (content && file.Read(content, static_cast<unsigned int>(size)) == static_cast<unsigned int>(size)) {
+        const KString path =
+            StoreContent(GetEmbeddedFolder(), ExtractFileName(replacement, true), content, size, written);
+        if (!path.IsEmpty()) {
+            KFile::Remove(replacement);
+            replacement = path;
+        }
+    }
+    OzaSdkFree(content);
+    SetEmbeddedPlace(fileName, replacement);
+    return written;
 }
 
 /// Notes where the content of a source lies, for the fields that only name it.
 void KOza::SetEmbeddedPlace(const KString& fileName, const KString& path) {
-    FindOrAdd(mEmbeddedNamesInAnyCase, path);
     const KCharPtrSet::Pair* place = FindOrAdd(mEmbeddedNames, path);
     for (KCharPtrSet* names : {&mEmbeddedNames, &mEmbeddedNamesInAnyCase}) {
         KCharPtrSet::Pair* source = FindOrAdd(*names, fileName);

@@ -535,11 +535,12 @@ namespace {
 /// A brace inside a quoted text does not count.
 class KLevelReader {
 public:
-    enum EStop { eEndOfLevel, eBlock, eOutOfMemory };
+    enum EStop { eEndOfLevel, eBlock, eStrayBrace, eOutOfMemory };
 
     KLevelReader(KChainedFile* file, int start, int end) : mFile(file), mPosition(start), mEnd(end) {}
 
-    /// Replaces text by that of the next piece, and passes over the block behind it.
+    /// Replaces text by that of the next piece, and passes over the block behind it. A level ends before the
+    /// brace that closes it, so one that it meets closes nothing.
     EStop FillBuffer(KArrayTemplate<char>& text);
 
     int GetBlockStart() const { return mBlockStart; }
@@ -576,9 +577,9 @@ KLevelReader::EStop KLevelReader::FillBuffer(KArrayTemplate<char>& text) {
             if (depth++ == 0)
                 mBlockStart = mPosition;
         } else if (character == '}' && !mInQuotes) {
-            if (depth == 0)
-                return eEndOfLevel;
             mBlockEnd = mPosition - 1;
+            if (depth == 0)
+                return eStrayBrace;
             if (--depth == 0)
                 return eBlock;
         } else if (depth == 0 && text.Add(static_cast<char>(character)) < 0) {
@@ -756,6 +757,10 @@ bool KOzaFieldList::AsciiParse() {
             return false;
         if (stop == KLevelReader::eEndOfLevel)
             return true;
+        if (stop == KLevelReader::eStrayBrace) {
+            mDamagePosition = reader.GetBlockEnd();
+            return false;
+        }
         KOzaFieldInstance* instance = AsciiGetInstance();
         if (!instance)
             return false;

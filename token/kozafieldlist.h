@@ -159,8 +159,9 @@ public:
     KOzaFieldList(const KOzaFieldList&) = delete;
     KOzaFieldList& operator=(const KOzaFieldList&) = delete;
 
-    /// False when the records of a binary file contradict themselves or each other. The next two then tell
-    /// where: the position of a record and, as far as it can be read, the name of its field.
+    /// False when the records of a binary file contradict themselves or each other, or when a text has a
+    /// brace that closes nothing. The next two then tell where: the position of the record or of the brace
+    /// and, as far as it can be read, the name of the record's field.
     bool Parse();
     int GetDamagePosition() const { return mDamagePosition; }
     const char* GetDamagedField() const { return mDamagedField; }

@@ -38,10 +38,6 @@ constexpr int kNewestMajorVersion = 6;
 // Writing.
 
 bool KOza::ProjectWriteHeader(KOzaFileHeaderInfo* info) {
-    if (!IsOpened()) {
-        SetError(kOzaErrorNotCreated, "Unable to create file %s", mOpenedPath);
-        return false;
-    }
     mWriting = true;
     if (mBinary)
         BinaryWriteHeader();

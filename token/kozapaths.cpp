@@ -6,6 +6,7 @@
 #include "kbaselib/kpath.h"
 
 #include <cstdio>
+#include <unistd.h>
 
 namespace ozaplugins_200602 {
 
@@ -24,6 +25,41 @@ template <typename... Texts> bool Refuse(char* message, const char* format, Text
 }
 
 } // namespace
+
+/// The name of the file that is saved under a name.
+KString KOza::GetSavedName(const char* name) {
+    return TestFileExtension(name, "tmp") ? KString(name) : AddExtension(name);
+}
+
+/// The file that a name opens: the one that was saved under it, or else one that bears exactly this name. The
+/// latter may be older.
+KString KOza::FindSavedFile(const char* name) {
+    const KString saved = GetSavedName(name);
+    if (TestKVFileExtension(name) || FileExist(saved) || !FindOldProject(saved).IsEmpty())
+        return saved;
+    const KString other = TestFileExtension(name, "tmp") ? AddExtension(name) : KString(name);
+    return access(other, F_OK) == 0 ? other : saved;
+}
+
+/// Projects used to be folders, "scene.ozd" in place of "scene.oza". Answers the file in there; "" when there
+/// is none, whatever else the folder may hold.
+KString KOza::FindOldProject(const KString& fullFileName) {
+    const KString folder = ChangeFileExtension(fullFileName, ".ozd");
+    for (const char* name : {"/Project.txt", "/Project.bin"})
+        if (TestKVFileExtension(fullFileName) && FileIsRegular(folder + name))
+            return folder + name;
+    return KString();
+}
+
+/// False when one is still there; errno tells why. The folder goes too when nothing else is in it.
+bool KOza::RemoveOldProject(const KString& fullFileName) {
+    for (KString project; !(project = FindOldProject(fullFileName)).IsEmpty();)
+        if (KFile::Remove(project) != 0)
+            return false;
+    if (TestKVFileExtension(fullFileName))
+        KDir().Delete(ChangeFileExtension(fullFileName, ".ozd"));
+    return true;
+}
 
 KString KOza::GetDirectory(bool create, const char* extension) {
     if (mFullFileName.IsEmpty())
@@ -75,9 +111,10 @@ bool KOza::SwapFromTmpProject(const char* name, char* message) {
     }
 
     const KString dataDirectory = ChangeFileExtension(target, ".ozd");
-    if (!replaces || !KDirectoryExist(dataDirectory) || KDirectoryRemove(dataDirectory, true))
-        return true;
-    return Refuse(message, "Failed at remove the older version of the file %s. File will remain on disk",
+    const bool isRemoved = replaces && KDirectoryExist(dataDirectory) ? KDirectoryRemove(dataDirectory, true)
+                                                                      : RemoveOldProject(target);
+    return isRemoved ||
+           Refuse(message, "Failed at remove the older version of the file %s. File will remain on disk",
                   dataDirectory.ToChars());
 }
 

@@ -299,7 +299,7 @@ bool KOza::BeginAppending(int start) {
     const int end = GetFileEnd();
     if (end == INT_MAX) {
         // Positions end here, though the file may not.
-        mError.SetLastErrorID(kOzaErrorNoSpace);
+        mError.SetLastErrorID(kOzaErrorTooLarge);
         return false;
     }
     const int size = end - start;

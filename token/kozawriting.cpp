@@ -5,6 +5,7 @@
 #include "token/kchainedfile.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <cstring>
 
@@ -73,7 +74,11 @@ bool KOza::RefuseWriting() {
 /// What is gathered is checked when it reaches the file.
 void KOza::CheckWritten() {
     if (mGatheredSize == 0 && mTopLayer->GetError())
-        mError.SetLastErrorID(kOzaErrorNoSpace);
+        SetWritingError();
+}
+
+void KOza::SetWritingError() {
+    mError.SetLastErrorID(mTopLayer->GetError() == EFBIG ? kOzaErrorTooLarge : kOzaErrorNoSpace);
 }
 
 bool KOza::IsFieldOpened() {
@@ -340,6 +345,11 @@ bool KOza::BinaryWriteRawSize(int size) {
         return false;
     }
     if (mBinary) {
+        // Better now than after all that fits.
+        if (std::int64_t{size} + BinaryGetPosition() > INT_MAX) {
+            mError.SetLastErrorID(kOzaErrorTooLarge);
+            return false;
+        }
         BinaryWriteCounted('R', size);
         mRawRest = size;
     }

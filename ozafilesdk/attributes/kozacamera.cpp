@@ -74,6 +74,7 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     mInterestPosition = other.mInterestPosition;
     mBackgroundMediaName = other.mBackgroundMediaName;
     mBackgroundFileName = other.mBackgroundFileName;
+    mBackgroundRelativeFileName = other.mBackgroundRelativeFileName;
     mOrthoZoom = other.mOrthoZoom;
     mShowInfoOnMoving = other.mShowInfoOnMoving;
     mDisplaySafeAreaOnRender = other.mDisplaySafeAreaOnRender;
@@ -105,6 +106,7 @@ void KOzaCamera::Reset() {
     mInterestPosition = {0, 0, 0, 1};
     mBackgroundMediaName.Empty();
     mBackgroundFileName.Empty();
+    mBackgroundRelativeFileName.Empty();
     mOrthoZoom = 1.0;
     mShowInfoOnMoving = true;
     mDisplaySafeAreaOnRender = false;
@@ -200,8 +202,10 @@ void KOzaCamera::SetBackgroundMediaName(const char* name) {
 const char* KOzaCamera::GetBackgroundMediaName() const { return TextOrNull(mBackgroundMediaName); }
 
 void KOzaCamera::SetBackgroundFileName(const char* name) {
-    if (name)
-        mBackgroundFileName = name;
+    if (!name || mBackgroundFileName == name)
+        return;
+    mBackgroundFileName = name;
+    mBackgroundRelativeFileName.Empty();
 }
 const char* KOzaCamera::GetBackgroundFileName() const { return TextOrNull(mBackgroundFileName); }
 

@@ -129,6 +129,9 @@ public:
     const char* GetBackgroundMediaName() const;
     void SetBackgroundFileName(const char* name);
     const char* GetBackgroundFileName() const;
+    /// As seen from the scene file. Another file name ends it.
+    void SetBackgroundRelativeFileName(const char* name) { mBackgroundRelativeFileName = name; }
+    const char* GetBackgroundRelativeFileName() const { return mBackgroundRelativeFileName; }
     K_ATTRIBUTE_VALUE(ECameraBackgroundDisplayMode, BackgroundDisplayMode, ViewFrustumBackPlaneMode)
     K_ATTRIBUTE_VALUE(ECameraBackgroundDrawingMode, BackgroundDrawingMode, BackgroundMode)
     K_ATTRIBUTE_VALUE(bool, ForegroundMatteThresholdEnable, ForegroundTransparent)
@@ -189,6 +192,7 @@ private:
     KOzaVector4 mInterestPosition{0, 0, 0, 1};
     KString mBackgroundMediaName;
     KString mBackgroundFileName;
+    KString mBackgroundRelativeFileName;
     double mOrthoZoom = 1.0;
     bool mShowInfoOnMoving = true;
     bool mDisplaySafeAreaOnRender = false;

@@ -169,6 +169,7 @@ KOzaTexture& KOzaTexture::operator=(const KOzaTexture& other) {
     if (this == &other)
         return *this;
     SetFileName(other.mFileName);
+    SetRelativeFileName(other.mRelativeFileName);
     mMediaName = other.mMediaName;
     mTextureType = other.mTextureType;
     mAlphaSource = other.mAlphaSource;
@@ -228,9 +229,17 @@ int KOzaTexture::GetClassID() { return KOzaTextureProperties::ClassId; }
 bool KOzaTexture::SetFileName(const char* name) {
     if (!name || !*name)
         return false;
-    mFileName = name;
+    TakeFileName(name);
     SyncVideoFileName(mFileName);
     return true;
+}
+
+/// The relative name belongs to the file before.
+void KOzaTexture::TakeFileName(const char* name) {
+    if (mFileName == name)
+        return;
+    mFileName = name;
+    mRelativeFileName.Empty();
 }
 
 bool KOzaTexture::SetRelativeFileName(const char* name) {

@@ -90,6 +90,7 @@ public:
     // The image. Its names go on to the texture's clip, and from there to whatever else shows that clip. Null
     // and empty names are refused with false.
 
+    /// Another name than before ends the relative one.
     bool SetFileName(const char* name);
     bool SetRelativeFileName(const char* name);
     const char* GetFileName() const { return mFileName; }
@@ -180,6 +181,7 @@ private:
         bool operator==(const Cropping&) const = default;
     };
 
+    void TakeFileName(const char* name);
     void UpdateUnifiedMappingType();
     void FollowUnifiedMappingType(EUnifiedMappingType type);
     void SetVector(EChannel channel, const KOzaVector4& vector);

@@ -47,7 +47,10 @@ KOzaVideo* KOzaVideoProperties::GetKOzaVideo() { return static_cast<KOzaVideo*>(
 void KOzaVideoProperties::PathSet(const char* path) {
     if (!path)
         return;
+    const bool isOther = mPath != path;
     mPath = path;
+    if (isOther)
+        GetKOzaVideo()->mRelativeFileName.Empty();
     Path.SetStoredValue(PathGet());
     if (mPath.IsEmpty())
         return;
@@ -136,7 +139,7 @@ bool KOzaVideo::SetRelativeFileName(const char* name) {
 
 void KOzaVideo::TellFileName(KOzaPropertyHandler& user) {
     if (auto* texture = GetKOzaObjectOf<KOzaTexture>(&user))
-        texture->mFileName = GetFileName();
+        texture->TakeFileName(GetFileName());
     auto* node = GetKOzaObjectOf<KOzaNode>(&user);
     if (node && node->GetNodeAttribute())
         node->GetNodeAttribute()->SetFileNameFromVideo(GetFileName());

@@ -48,6 +48,7 @@ public:
 
     // The file. Null and empty names are refused with false.
 
+    /// Another name than before ends the relative one.
     bool SetFileName(const char* name);
     /// Null until there is one.
     const char* GetFileName() const;

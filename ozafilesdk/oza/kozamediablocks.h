@@ -3,9 +3,6 @@
 #include "ozafilesdk/oza/kozareadcontext.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
 
-#include <cstring>
-#include <map>
-
 namespace ozaplugins_200602 {
 
 class KOzaMaterial;
@@ -37,14 +34,5 @@ void ReadMedia(KOzaReadContext& context);
 
 void RemoveDuplicateTextures(KOzaReadContext& context);
 void RemoveDuplicateMaterials(KOzaReadContext& context);
-
-/// The files that a reader took out of the scene file, by the names that they got, and the names under which
-/// they lie now.
-struct KOzaExtractedMedia {
-    struct IsBefore {
-        bool operator()(const KString& a, const KString& b) const { return std::strcmp(a, b) < 0; }
-    };
-    std::map<KString, KString, IsBefore> ConvertedNames;
-};
 
 } // namespace ozaplugins_200602

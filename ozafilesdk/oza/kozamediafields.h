@@ -1,11 +1,10 @@
 #pragma once
 
 #include "kbaselib/kfile.h"
-#include "kbaselib/kname.h"
-#include "kbaselib/kpath.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/oza/kozatexttable.h"
+#include "token/koza.h"
 
 namespace ozaplugins_200602 {
 
@@ -53,16 +52,12 @@ inline constexpr MaterialColor kMaterialColors[] = {
     {"Emissive", &KOzaMaterial::GetEmissive, &KOzaMaterial::SetEmissive},
 };
 
-/// The name with the extension of TIFF files, and a number when a file has that already.
-inline KString FindFreeTifName(const char* name) {
-    using namespace ozaplugins_200602_KBaselib;
-    const KString plain = ChangeFileExtension(name, ".tif");
-    if (!FileExist(plain))
-        return plain;
-    const auto getNumbered = [&](int number) {
-        return ChangeFileExtension(name, "") + "_" + number + ".tif";
-    };
-    return getNumbered(kFindFreeNumber([&](int number) { return FileExist(getNumbered(number)); }));
+/// The name of an image as seen from the scene file. One that is missing keeps the name that it had, by which
+/// it may be found again.
+inline KString GetRelativeImageName(KOza& file, const char* name, const KString& formerName) {
+    const bool isKept =
+        !formerName.IsEmpty() && !ozaplugins_200602_KBaselib::FileExist(file.GetFullFilePath(name));
+    return isKept ? formerName : KString(file.GetRelativeFilePath(name));
 }
 
 } // namespace ozaplugins_200602

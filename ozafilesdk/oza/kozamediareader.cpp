@@ -1,3 +1,4 @@
+#include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
 #include "kbaselib/knumbertext.h"
 #include "kbaselib/kpath.h"
@@ -103,8 +104,8 @@ KString FindFile(KOza& file, const KString& name, const KString& relativeName) {
 }
 
 /// Gives an extracted image the format that it had before it was embedded, as far as the application can.
-/// Answers the name of the file that has it.
-KString ConvertBack(KOzaReadContext& context, const KString& extracted, const KString& originalName) {
+/// Answers the name of the file that has it. It stands alone in its folder, so no other is in the way.
+KString ConvertBack(const KOzaSdkManager& manager, const KString& extracted, const KString& originalName) {
     ImageConverterBuffer buffer;
     if (!ReadFromTif(extracted, buffer, false))
         return extracted;
@@ -114,51 +115,47 @@ KString ConvertBack(KOzaReadContext& context, const KString& extracted, const KS
     // It bears the name of the original, but is a TIFF file.
     KString name = extracted;
     if (!TestFileExtension(name, "tif") && !TestFileExtension(name, "tiff")) {
-        name = FindFreeTifName(extracted);
+        name = ChangeFileExtension(extracted, ".tif");
         if (KFile::Rename(extracted, name) != 0)
             return extracted;
     }
-
-    // Applications put the original beside it, under its own name, which others may have too.
-    const KString originalFile = ExtractFileName(originalName, true);
-    if (!originalFile.IsEmpty() && originalFile != ExtractFileName(extracted, true)) {
-        const KString place = context.File.ReserveEmbeddedName(ExtractDirectory(name), originalFile);
-        const KString moved = ExtractDirectory(place) + "/" + ExtractFileName(name, true);
-        if (moved != name && KFile::Rename(name, moved) == 0)
-            name = moved;
-    }
-    const KOzaSdkManager& manager = context.Manager;
     for (int i = 0; i < manager.GetKOzaImageConverterCount(); ++i) {
         KString restored = name;
-        if (!manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, restored,
-                                                       buffer))
-            continue;
-        name = restored;
-        break;
+        if (manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, restored, buffer))
+            return restored;
     }
-    ozaplugins_200602_KOzaObject::GetTempFileManager()->AddFile(name, true);
     return name;
 }
 
 /// The file that a clip's block embeds; empty when there is none.
-KString ExtractMedia(KOzaReadContext& context, KString name, KString relativeName, bool isOriginal,
+KString ExtractMedia(KOzaReadContext& context, const KString& name, KString relativeName, bool isOriginal,
                      const KString& originalName) {
     const KOza::ReadField content{context.File, "Content"};
+    const KString folder = content && !isOriginal ? KMakeTemporaryDirectory() : KString();
+    KString path = name;
     bool isCreated = false;
-    if (!content || !context.File.FieldReadEmbeddedFile(name, relativeName, "", &isCreated))
-        return KString();
-    // Several clips may share one file, and a second read finds it there.
-    KString& converted = context.Media.ConvertedNames[name];
-    if (converted.IsEmpty())
-        converted = isCreated && !isOriginal ? ConvertBack(context, name, originalName) : name;
-    return converted;
+    if (!content || !context.File.FieldReadEmbeddedFile(path, relativeName, folder, &isCreated))
+        path.Empty();
+    // Several clips may share one file, which is converted for the first.
+    if (isCreated && !folder.IsEmpty()) {
+        path = ConvertBack(context.Manager, path, originalName);
+        isCreated = context.File.ReplaceEmbeddedFile(name, path);
+        ozaplugins_200602_KOzaObject::GetTempFileManager()->AddFile(path, isCreated);
+    }
+    if (!folder.IsEmpty() && ExtractDirectory(path) != folder)
+        KDirectoryRemove(folder, true);
+    return path;
 }
 
-using IsBefore = KOzaExtractedMedia::IsBefore;
-using ClipPaths = std::map<KString, KString, IsBefore>;
+/// The image of a clip as a file before version 6 names it.
+struct ClipImage {
+    KString Path;
+    KString RelativeName;
+};
+using ClipImages = std::map<KString, ClipImage>;
 
 /// The clips of a file before version 6, by name. Of one name, the first counts.
-void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
+void ReadClips(KOzaReadContext& context, ClipImages& images) {
     KOza& file = context.File;
     const KOza::ReadBlock media{file, "Media"};
     if (!media)
@@ -167,7 +164,7 @@ void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
     while (const KOza::ReadField video{file, "Video"}) {
         const KString clipName = file.FieldReadC();
         const KOza::ReadBlock block{file};
-        if (!videos || !block || clipName.IsEmpty() || paths.count(clipName) > 0 ||
+        if (!videos || !block || clipName.IsEmpty() || images.count(clipName) > 0 ||
             std::strcmp(file.FieldReadC("Type", ""), "Clip") != 0)
             continue;
         const bool knowsOrigin = file.FieldReadI("Version", 100) > 100;
@@ -179,7 +176,7 @@ void ReadClips(KOzaReadContext& context, ClipPaths& paths) {
         if (path.IsEmpty())
             path = FindFile(file, name, relativeName);
         if (!path.IsEmpty())
-            paths[clipName] = KCleanPath(path);
+            images[clipName] = {KCleanPath(path), GetRelativeImageName(file, path, relativeName)};
     }
 }
 
@@ -209,7 +206,7 @@ template <typename Medium, typename LayerElement>
 void RemoveDuplicates(KOzaReadContext& context, int count, const std::function<Medium*(int)>& get,
                       const std::function<KString(const Medium&)>& getKey,
                       const std::function<void(Medium*)>& destroy) {
-    std::map<KString, std::vector<Medium*>, IsBefore> survivors;
+    std::map<KString, std::vector<Medium*>> survivors;
     std::map<Medium*, Medium*> replaced;
     std::vector<std::pair<KOzaReference<Medium>, KOzaReference<Medium>>> duplicates;
     for (int i = 0; i < count; ++i) {
@@ -300,36 +297,36 @@ void ReadKOzaVideo(KOzaReadContext& context, KOzaVideo& video) {
     if (path.IsEmpty())
         path = FindFile(file, name, relativeName);
     video.SetFileName(path);
-    video.SetRelativeFileName(file.GetRelativeFilePath(path));
+    video.SetRelativeFileName(GetRelativeImageName(file, path, relativeName));
 }
 
 void ReadMedia(KOzaReadContext& context) {
     if (!context.IsBeforeVersion6())
         return;
-    ClipPaths paths;
-    ReadClips(context, paths);
-    const auto find = [&](const char* clipName) -> const char* {
-        const auto found = clipName ? paths.find(clipName) : paths.end();
-        return found == paths.end() ? nullptr : found->second.ToChars();
+    ClipImages images;
+    ReadClips(context, images);
+    const auto find = [&](const char* clipName) {
+        const auto found = clipName ? images.find(clipName) : images.end();
+        return found == images.end() ? nullptr : &found->second;
     };
 
     KOzaEntity& entity = *context.Scene.GetEntity();
     for (int i = 0; i < entity.GetTextureCount(); ++i) {
         KOzaTexture& texture = *entity.GetTexture(i);
-        const char* path = find(texture.GetMediaName());
-        if (!path)
-            continue;
-        texture.SetFileName(path);
-        if (!*texture.GetRelativeFileName())
-            texture.SetRelativeFileName(context.File.GetRelativeFilePath(path));
+        if (const ClipImage* image = find(texture.GetMediaName())) {
+            texture.SetFileName(image->Path);
+            texture.SetRelativeFileName(image->RelativeName);
+        }
     }
     for (int i = 0; i < entity.GetNodeCount(); ++i) {
         if (KOzaCamera* camera = entity.GetNode(i)->GetCamera())
-            if (const char* path = find(camera->GetBackgroundMediaName()))
-                camera->SetBackgroundFileName(path);
+            if (const ClipImage* image = find(camera->GetBackgroundMediaName())) {
+                camera->SetBackgroundFileName(image->Path);
+                camera->SetBackgroundRelativeFileName(image->RelativeName);
+            }
         if (KOzaLight* light = entity.GetNode(i)->GetLight())
-            if (const char* path = find(light->GetFileName()))
-                light->SetFileName(path);
+            if (const ClipImage* image = find(light->GetFileName()))
+                light->SetFileName(image->Path);
     }
 }
 

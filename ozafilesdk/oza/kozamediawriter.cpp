@@ -1,4 +1,5 @@
 #include "kbaselib/kfile.h"
+#include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/media/kozaimageconverter.h"
@@ -8,6 +9,8 @@
 #include "ozafilesdk/oza/kozamediablocks.h"
 #include "ozafilesdk/oza/kozamediafields.h"
 
+#include <cerrno>
+#include <cstring>
 #include <map>
 
 namespace ozaplugins_200602 {
@@ -101,6 +104,17 @@ void WriteMaterialBeforeVersion6(KOzaWriteContext& context, const KOzaMaterial& 
 
 // Media files.
 
+/// The name with the extension of TIFF files, and a number when a file has that already.
+KString FindFreeTifName(const char* name) {
+    const KString plain = ChangeFileExtension(name, ".tif");
+    if (!FileExist(plain))
+        return plain;
+    const auto getNumbered = [&](int number) {
+        return ChangeFileExtension(name, "") + "_" + number + ".tif";
+    };
+    return getNumbered(kFindFreeNumber([&](int number) { return FileExist(getNumbered(number)); }));
+}
+
 /// The images that applications have converted before they are embedded. Their files last as long as this
 /// object: the scene file holds the content of each name once, so no two images may have one.
 class ConvertedImages {
@@ -146,22 +160,24 @@ private:
 
     KOzaSdkManager& mManager;
     /// By the names of the originals.
-    std::map<KString, KString, KOzaExtractedMedia::IsBefore> mNames;
+    std::map<KString, KString> mNames;
 };
 
 /// A media file on its way into the scene file, or beside it.
 class MediaFile {
 public:
-    MediaFile(KOzaWriteContext& context, ConvertedImages& converted, const KString& name)
-        : mFile(context.File), mName(name), mOriginalName(name) {
+    MediaFile(KOzaWriteContext& context, ConvertedImages& converted, const KString& name,
+              const KString& relativeName)
+        : mContext(context), mFile(context.File), mName(name), mOriginalName(name) {
         mIsEmbedded = context.Options.GetOption(KStreamOptionsOza::kEmbedMedia) && mFile.IsBinary();
         if (mIsEmbedded)
             mName = converted.Get(name);
+        mRelativeName = GetRelativeImageName(mFile, mName, relativeName);
     }
 
     bool IsConverted() const { return mName != mOriginalName; }
     const KString& GetName() const { return mName; }
-    KString GetRelativeName() const { return mFile.GetRelativeFilePath(mName); }
+    const KString& GetRelativeName() const { return mRelativeName; }
 
     void WriteOrigin() {
         if (!mIsEmbedded)
@@ -173,33 +189,40 @@ public:
 
     void WriteContent() {
         mFile.FieldWriteC("Filename", mName);
-        mFile.FieldWriteC("RelativeFilename", GetRelativeName());
+        mFile.FieldWriteC("RelativeFilename", mRelativeName);
         if (!mIsEmbedded)
             return;
         // A file that is not there leaves the field empty, and readers look for it by its name. They begin at
         // the scene's folder when the name is relative.
         const KOza::WriteField content(mFile, "Content");
-        mFile.FieldWriteEmbeddedFile(mName, mFile.GetFullFilePath(mName));
+        if (!mFile.FieldWriteEmbeddedFile(mName, mFile.GetFullFilePath(mName)) && !mName.IsEmpty() &&
+            mFile.GetLastErrorID() == kOzaErrorNone)
+            mContext.MissingImages.try_emplace(mName, std::strerror(errno));
     }
 
 private:
+    KOzaWriteContext& mContext;
     KOza& mFile;
     KString mName;
     KString mOriginalName;
+    KString mRelativeName;
     bool mIsEmbedded = false;
 };
 
 /// The clips of a file before version 6, each image once, and each with a name of its own.
 class ClipList {
 public:
-    /// Answers the name of the clip that shows the file.
-    KString Add(const char* fileName, bool keepExtension) {
+    /// Answers the name of the clip that shows the file. The relative name counts while the file is missing.
+    KString Add(const char* fileName, const char* relativeName, bool keepExtension) {
         const KString path = KCleanPath(fileName ? fileName : "");
         const KString base = ExtractFileName(path, keepExtension);
         if (path.IsEmpty() || base.IsEmpty())
             return base;
-        if (const std::uintptr_t known = mPlaces.Get(path))
-            return *mNames[static_cast<int>(known) - 1];
+        if (const auto known = static_cast<int>(mPlaces.Get(path))) {
+            if (mRelativeNames[known - 1]->IsEmpty())
+                *mRelativeNames[known - 1] = relativeName;
+            return *mNames[known - 1];
+        }
         KString name = base;
         while (mTaken.Get(name)) {
             const std::uintptr_t number = mTaken.Get(base);
@@ -210,6 +233,7 @@ public:
         mTaken.Add(name, 1);
         mNames.Add(new KString(name));
         mPaths.Add(new KString(path));
+        mRelativeNames.Add(new KString(relativeName));
         mPlaces.Add(path, mNames.GetCount());
         return name;
     }
@@ -220,6 +244,7 @@ public:
     ~ClipList() {
         DeleteAndClear(mNames);
         DeleteAndClear(mPaths);
+        DeleteAndClear(mRelativeNames);
     }
     ClipList(const ClipList&) = delete;
     ClipList& operator=(const ClipList&) = delete;
@@ -227,10 +252,12 @@ public:
     int GetCount() const { return mNames.GetCount(); }
     const KString& GetName(int index) const { return *mNames[index]; }
     const KString& GetPath(int index) const { return *mPaths[index]; }
+    const KString& GetRelativeName(int index) const { return *mRelativeNames[index]; }
 
 private:
     KArrayTemplate<KString*> mNames;
     KArrayTemplate<KString*> mPaths;
+    KArrayTemplate<KString*> mRelativeNames;
     /// Counted from 1.
     KCharPtrSet mPlaces;
     /// Each with the next number to try behind it.
@@ -306,7 +333,7 @@ void WriteVideos(KOzaWriteContext& context) {
         const KOza::WriteBlock block(file);
         file.FieldWriteC("Type", video.GetTypeName());
 
-        MediaFile media(context, converted, name);
+        MediaFile media(context, converted, name, video.GetRelativeFileName());
         if (media.IsConverted())
             context.ConvertedClips.emplace_back(&video, name);
         video.SetFileName(media.GetName());
@@ -324,11 +351,12 @@ int WriteMedia(KOzaWriteContext& context) {
     KOzaEntity& entity = *context.Scene.GetEntity();
     for (int i = 0; i < entity.GetTextureCount(); ++i) {
         KOzaTexture& texture = *entity.GetTexture(i);
-        texture.SetMediaName(clips.Add(texture.GetFileName(), false));
+        texture.SetMediaName(clips.Add(texture.GetFileName(), texture.GetRelativeFileName(), false));
     }
     for (int i = 0; i < entity.GetNodeCount(); ++i)
         if (KOzaCamera* camera = entity.GetNode(i)->GetCamera())
-            camera->SetBackgroundMediaName(clips.Add(camera->GetBackgroundFileName(), true));
+            camera->SetBackgroundMediaName(
+                clips.Add(camera->GetBackgroundFileName(), camera->GetBackgroundRelativeFileName(), true));
 
     KOza& file = context.File;
     const KOza::WriteBlock media(file, "Media");
@@ -339,7 +367,7 @@ int WriteMedia(KOzaWriteContext& context) {
         file.FieldWriteC(clips.GetName(i));
         const KOza::WriteBlock block(file);
         file.FieldWriteC("Type", "Clip");
-        MediaFile clip(context, converted, clips.GetPath(i));
+        MediaFile clip(context, converted, clips.GetPath(i), clips.GetRelativeName(i));
         clip.WriteOrigin();
         clip.WriteContent();
     }

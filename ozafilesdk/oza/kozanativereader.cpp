@@ -17,6 +17,7 @@
 #include "ozafilesdk/oza/kozasettingsblocks.h"
 #include "ozafilesdk/oza/kozasummary.h"
 #include "ozafilesdk/oza/kozatakeblocks.h"
+#include "ozafilesdk/scene/kozasceneconnections.h"
 #include "token/kozaobjectmanager.h"
 
 namespace ozaplugins_200602 {
@@ -72,7 +73,7 @@ private:
 };
 
 KOzaNativeReader::KOzaNativeReader(KOzaSdkManager& manager, KOzaIO& frontEnd)
-    : KOzaReader(manager), mFrontEnd(frontEnd), mExtractedMedia(new KOzaExtractedMedia) {}
+    : KOzaReader(manager), mFrontEnd(frontEnd) {}
 
 KOzaNativeReader::~KOzaNativeReader() {
     if (IsFileOpen())
@@ -81,7 +82,6 @@ KOzaNativeReader::~KOzaNativeReader() {
 
 bool KOzaNativeReader::FileOpen(const char* fileName) {
     mHeader = KOzaFileHeaderInfo();
-    *mExtractedMedia = {};
     if (!mFile)
         mFile = KOzaObjectCreate();
     if (mFile->ProjectOpen(MakeFullPath(KGetCurrentDirectory(), fileName), false, false, &mHeader))
@@ -238,7 +238,7 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
     if (read) {
         // Objects of another read are not to be found.
         const IOzaObject::NameScope names(*file);
-        KOzaReadContext context{*file, scene, *chosen, mManager, mFrontEnd, mError, *mExtractedMedia};
+        KOzaReadContext context{*file, scene, *chosen, mManager, mFrontEnd, mError};
         read = ReadScene(context);
         if (!read) {
             if (mError.GetLastErrorID() < 0)
@@ -319,6 +319,7 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
     if (!isBefore) {
         scene.BuildMaterialLayersDirectArray();
         scene.BuildTextureLayersDirectArray();
+        RemoveLayerConnections(scene);
         scene.BuildKOzaLinkFromKOzaDeformer();
         scene.RemoveKOzaDeformers();
         scene.FixInheritType(scene.GetRootNode());

@@ -9,7 +9,6 @@
 
 namespace ozaplugins_200602 {
 
-struct KOzaExtractedMedia;
 struct KOzaReadContext;
 
 /// What both readers of OZA files do alike. They differ in the versions that they are for, and so in how they
@@ -72,7 +71,6 @@ private:
     KOzaIO& mFrontEnd;
     IOzaObject* mFile = nullptr;
     ozaplugins_200602::KOzaFileHeaderInfo mHeader;
-    std::unique_ptr<KOzaExtractedMedia> mExtractedMedia;
 };
 
 } // namespace ozaplugins_200602

@@ -191,6 +191,8 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
         mSceneWritten = written;
     }
     file->SetIsBeforeVersion6(isOuterBefore);
+    for (const auto& [name, reason] : context.MissingImages)
+        mMessage += "Unable to embed image " + name + ": " + reason + "\n";
 
     progress->CloseSection();
     progress->ProgressDone();
@@ -212,10 +214,12 @@ bool KOzaNativeWriter::WriteInOrder(KOzaWriteContext& context, std::initializer_
 bool KOzaNativeWriter::IsWritten(KOzaWriteContext& context) {
     if (context.File.GetLastErrorID() != kOzaErrorNone) {
         // A scene within this one has its own reason.
-        if (context.File.GetLastErrorID() == kOzaErrorCanceled)
-            mError.SetLastError(eUnidentifiedError, context.File.GetLastErrorString());
-        else
+        const int error = context.File.GetLastErrorID();
+        if (error == kOzaErrorNoSpace)
             mError.SetLastErrorID(eOutOfDiskSpace);
+        else
+            mError.SetLastError(error == kOzaErrorCanceled ? eUnidentifiedError : eOutOfDiskSpace,
+                                context.File.GetLastErrorString());
         return false;
     }
     if (OzaSdkIsMemoryLow()) {

@@ -17,7 +17,6 @@ namespace ozaplugins_200602 {
 
 class KOzaObject;
 class KOzaTexture;
-struct KOzaExtractedMedia;
 
 /// Nodes by name; of those that bear one name, the first that was added. Nodes may be destroyed meanwhile.
 class KOzaNodeNames {
@@ -59,8 +58,6 @@ struct KOzaReadContext {
     KOzaIO& FrontEnd;
     /// The reader's own: whoever fails sets it.
     KError& Error;
-    /// The files that this reader took out of the scene file; they outlast the read.
-    KOzaExtractedMedia& Media;
 
     /// Whether the layout is that of files before version 6. Where the two differ, one function has a branch.
     bool IsBeforeVersion6() const { return File.IsBeforeVersion6(); }

@@ -47,8 +47,13 @@ KOzaSceneInfo* ReadSceneInfo(IOzaObject& file, KOzaSdkManager& manager, const ch
 /// The "Thumbnail" block, if there is a valid one.
 KOzaThumbnail* ReadThumbnail(IOzaObject& file, KOzaSdkManager& manager);
 
-/// Opens the file that a take names as its own, which stands beside the scene's. False when there is none, or
-/// nothing of a take in it.
+/// The fields of a take that animate objects, one for each kind.
+inline constexpr const char* kAnimatedKinds[] = {"Model", "GenericNode", "Texture", "Material", "Constraint"};
+
+/// The file that the open take names as its own, which stands beside the scene's; "" when it has none. Only
+/// where the take animates nothing itself does that file count: what the scene's holds was saved later.
+KString FindTakeFileName(KOza& file);
+/// False when there is no such file, or nothing of a take in it.
 bool OpenTakeFile(KOza& takeFile, KOza& file, const char* name);
 
 /// Fills the options from the summary; false when there is none.

@@ -23,9 +23,9 @@ void ReadTakeDescription(KOza& file, KOzaTakeInfo& info) {
 }
 
 void ReadTakeInfo(IOzaObject& file, KOzaTakeInfo& info, KOzaSdkManager& manager) {
-    if (const KOza::ReadField own{file, "FileName"}) {
+    if (const KString name = FindTakeFileName(file); !name.IsEmpty()) {
         KOza takeFile;
-        if (OpenTakeFile(takeFile, file, KString(file.FieldReadC()))) {
+        if (OpenTakeFile(takeFile, file, name)) {
             ReadTakeDescription(takeFile, info);
             takeFile.ProjectClose();
             return;
@@ -141,17 +141,24 @@ int OpenSummary(KOza& file) {
 
 } // namespace
 
+static bool HasAnimatedObjects(const KOza& file) {
+    return std::ranges::any_of(kAnimatedKinds,
+                               [&](const char* kind) { return file.FieldGetInstanceCount(kind) > 0; });
+}
+
+KString FindTakeFileName(KOza& file) {
+    return HasAnimatedObjects(file) ? KString() : KString(file.FieldReadC("FileName", ""));
+}
+
 bool OpenTakeFile(KOza& takeFile, KOza& file, const char* name) {
     const KString path = file.GetFullFilePath(name);
     if (!FileIsRegular(path) || !takeFile.ProjectOpenDirect(path, false, true))
         return false;
 
     // Anything may bear the name of a take, and opens as a text without fields.
-    constexpr const char* kContent[] = {"LocalTime",   "TimeWarps", "Model",     "Texture",
-                                        "GenericNode", "Material",  "Constraint"};
-    if (!takeFile.IsSectionCutOff() && std::ranges::any_of(kContent, [&](const char* field) {
-            return takeFile.FieldGetInstanceCount(field) > 0;
-        }))
+    const bool isTake = HasAnimatedObjects(takeFile) || takeFile.FieldGetInstanceCount("LocalTime") > 0 ||
+                        takeFile.FieldGetInstanceCount("TimeWarps") > 0;
+    if (isTake && !takeFile.IsSectionCutOff())
         return true;
     takeFile.ProjectClose();
     takeFile.GetError().SetLastErrorID(kOzaErrorCorrupted);

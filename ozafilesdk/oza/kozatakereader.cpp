@@ -317,13 +317,10 @@ public:
                KOzaTakeInfo& info)
         : mContext(context), mNames(names), mFormerTakes(formerTakes), mInfo(info) {}
 
-    /// From the file of the take's own that it names, or else from its block.
+    /// From its block or, when that holds nothing, from the file of its own that it names.
     bool Read() {
         KOza& file = mContext.File;
-        KString takeFileName;
-        if (const KOza::ReadField field{file, "FileName"})
-            takeFileName = file.FieldReadC();
-        if (!takeFileName.IsEmpty()) {
+        if (const KString takeFileName = FindTakeFileName(file); !takeFileName.IsEmpty()) {
             KOza takeFile;
             if (OpenTakeFile(takeFile, file, takeFileName)) {
                 ReadNodeAnimation(takeFile);
@@ -378,7 +375,7 @@ private:
         mContext.FrontEnd.ProgressUpdate(nullptr, KString("Retrieving take ") + GetTakeName(), nullptr, 0);
 
         int step = 0;
-        for (const char* kind : {"Model", "GenericNode", "Texture", "Material", "Constraint"}) {
+        for (const char* kind : kAnimatedKinds) {
             while (const KOza::ReadField field{file, kind}) {
                 if (step < steps)
                     mContext.FrontEnd.ProgressUpdate(nullptr, nullptr, nullptr, step++ * 100.0F / steps);

@@ -6,6 +6,7 @@
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
 
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -77,6 +78,10 @@ struct KOzaWriteContext {
     /// they have those of the converted files.
     std::vector<std::pair<KOzaVideo*, KString>, KSdkAllocator<std::pair<KOzaVideo*, KString>>>
         ConvertedClips = {};
+
+    /// Those that were to be embedded and could not be, with the reason.
+    std::map<KString, KString, std::less<KString>, KSdkAllocator<std::pair<const KString, KString>>>
+        MissingImages = {};
 
     /// Filled for layouts before version 6, whose blocks list what is animated.
     template <typename Object, typename Animated>

@@ -16,6 +16,7 @@
 #include "ozafilesdk/oza/kozatakeblocks.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "ozafilesdk/scene/kozasceneconnections.h"
 
 namespace ozaplugins_200602 {
 
@@ -33,9 +34,7 @@ constexpr int kProducerCameras = KOzaGlobalCameraSettings::eProducerCount;
 /// What files store in another form than the scene, from the start of the write to its end.
 class StoredForm {
 public:
-    explicit StoredForm(KOzaScene& scene) : mScene(scene) {
-        scene.ConnectMaterials();
-        scene.ConnectTextures();
+    explicit StoredForm(KOzaScene& scene) : mScene(scene), mLayerConnections(scene) {
         scene.ConnectVideos();
         scene.BuildKOzaDeformerFromKOzaLink();
         NameSources(true);
@@ -55,6 +54,7 @@ private:
     }
 
     KOzaScene& mScene;
+    const KOzaLayerConnections mLayerConnections;
 };
 
 /// How many objects of one type the file holds.

@@ -33,7 +33,10 @@ template <typename Element, typename Operation> void ForEachElement(KOzaScene& s
     }
 }
 
-template <typename Element> void ConnectMedia(KOzaScene& scene) {
+using Connections = KArrayTemplate<KOzaLayerConnections::Connection>;
+
+/// Notes the connections that it makes.
+template <typename Element> void ConnectMedia(KOzaScene& scene, Connections* made = nullptr) {
     // Whoever hears of a connection may take objects out of the scene.
     const KOzaEntityWatch watch(*scene.GetEntity());
     ForEachElement<Element>(scene, [&](Element& element, KOzaNode& node) {
@@ -42,8 +45,11 @@ template <typename Element> void ConnectMedia(KOzaScene& scene) {
         const int count = element.mDirectArray.GetCount();
         for (int i = 0; i < count; ++i) {
             auto* media = element.mDirectArray[i];
-            if (media && !node.GetPropertyHandler()->IsConnectedSrc(media->GetPropertyHandler()))
+            if (media && !node.GetPropertyHandler()->IsConnectedSrc(media->GetPropertyHandler())) {
+                if (made)
+                    made->Add({media->GetPropertyHandler(), node.GetPropertyHandler()});
                 node.GetPropertyHandler()->ConnectSrc(media->GetPropertyHandler());
+            }
             if (!watch.IsComplete())
                 return false;
         }
@@ -52,6 +58,17 @@ template <typename Element> void ConnectMedia(KOzaScene& scene) {
                 index = -1;
         }
         return true;
+    });
+}
+
+template <typename Element> void DisconnectMedia(KOzaScene& scene) {
+    // Whoever hears of it may take objects out of the scene.
+    const KOzaEntityWatch watch(*scene.GetEntity());
+    ForEachElement<Element>(scene, [&](Element& element, KOzaNode& node) {
+        for (int i = 0; i < element.mDirectArray.GetCount() && watch.IsComplete(); ++i)
+            if (auto* media = element.mDirectArray[i])
+                node.GetPropertyHandler()->DisconnectSrc(media->GetPropertyHandler());
+        return watch.IsComplete();
     });
 }
 
@@ -100,6 +117,24 @@ template <typename Element, typename Media> void BuildDirectArrays(KOzaScene& sc
 void ConnectMaterials(KOzaScene& scene) { ConnectMedia<KOzaLayerElementMaterial>(scene); }
 void ConnectTextures(KOzaScene& scene) { ConnectMedia<KOzaLayerElementTexture>(scene); }
 
+KOzaLayerConnections::KOzaLayerConnections(KOzaScene& scene) {
+    ConnectMedia<KOzaLayerElementMaterial>(scene, &mConnections);
+    ConnectMedia<KOzaLayerElementTexture>(scene, &mConnections);
+}
+
+KOzaLayerConnections::~KOzaLayerConnections() {
+    for (int i = mConnections.GetCount() - 1; i >= 0; --i) {
+        const Connection connection = mConnections[i];
+        if (connection.Medium.IsValid() && connection.Node.IsValid())
+            connection.Node.GetPlug()->DisconnectSrc(connection.Medium.GetPlug());
+    }
+}
+
+void RemoveLayerConnections(KOzaScene& scene) {
+    DisconnectMedia<KOzaLayerElementMaterial>(scene);
+    DisconnectMedia<KOzaLayerElementTexture>(scene);
+}
+
 void BuildMaterialLayersDirectArray(KOzaScene& scene) {
     BuildDirectArrays<KOzaLayerElementMaterial, KOzaMaterial>(scene);
 }
@@ -123,10 +158,8 @@ void ConnectVideos(KOzaScene& scene) {
         const char* fileName = node.GetLight() ? node.GetLight()->GetFileName() : nullptr;
         if (!fileName)
             continue;
-        // No file is known from whose folder an absolute name could be seen.
-        const KString relativeFileName = GetRelativeFilePath("", fileName);
-        ConnectVideoToNodeUsing(&node, fileName, GetIsRelativePath(fileName) ? nullptr : relativeFileName, "",
-                                ExtractFileName(fileName, true), &manager);
+        // No file is known from whose folder its name could be seen.
+        ConnectVideoToNodeUsing(&node, fileName, nullptr, "", ExtractFileName(fileName, true), &manager);
     }
 }
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "kbaselib/karray.h"
+#include "kobject/kplughandle.h"
+
 namespace ozaplugins_200602 {
 
 class KOzaNode;
@@ -13,6 +16,28 @@ class KOzaTakeNodeContainer;
 /// to none become -1.
 void ConnectMaterials(KOzaScene& scene);
 void ConnectTextures(KOzaScene& scene);
+
+/// Both of these for as long as it lives: connections that were there before stay, and whoever replaces a
+/// material in a layer afterwards has replaced it everywhere.
+class KOzaLayerConnections {
+public:
+    explicit KOzaLayerConnections(KOzaScene& scene);
+    ~KOzaLayerConnections();
+    KOzaLayerConnections(const KOzaLayerConnections&) = delete;
+    KOzaLayerConnections& operator=(const KOzaLayerConnections&) = delete;
+
+    struct Connection {
+        ozaplugins_200602_KBaselib::HdlKPlug Medium;
+        ozaplugins_200602_KBaselib::HdlKPlug Node;
+    };
+
+private:
+    ozaplugins_200602_KBaselib::KArrayTemplate<Connection> mConnections;
+};
+
+/// Takes back the connections of nodes to materials and textures that their layers have anyway, such as files
+/// bring.
+void RemoveLayerConnections(KOzaScene& scene);
 
 /// Adds to the direct arrays of layers what is connected to their nodes. Indices that counted the connections
 /// lead into the direct array afterwards.

@@ -31,11 +31,13 @@ TEST_F(KOzaExporterTest, AFormatCreatesTheFileWithItsVersions) {
     EXPECT_EQ(mExporter->GetLastErrorID(), KOzaIO::eUninitializedFileName);
     EXPECT_EQ(GetVersions(), "");
     EXPECT_FALSE(mExporter->Export(*mScene));
-    EXPECT_STREQ(mExporter->GetLastErrorString(), "File not created");
+    EXPECT_EQ(mExporter->GetLastErrorID(), KOzaIO::eFileNotCreated);
+    EXPECT_THAT(mExporter->GetLastErrorString(), testing::StartsWith("Uninitialized filename"));
     const std::string missing = GetPath("missing/scene.oza");
     mExporter->Initialize(missing.c_str());
     EXPECT_FALSE(mExporter->Export(*mScene));
-    EXPECT_EQ(mExporter->GetLastErrorString(), "Unable to create file " + missing);
+    EXPECT_EQ(mExporter->GetLastErrorString(),
+              "Unable to create file " + missing + ": No such file or directory");
 
     mExporter->Initialize(GetPath("scene.oza").c_str());
     mExporter->SetFileFormat(KOzaExporter::eOZABinary);

@@ -130,6 +130,7 @@ TEST_F(FrontEndTest, OtherFilesHaveTheirFormatFromTheirExtension) {
     mImporter->Initialize("scene.obj");
     EXPECT_FALSE(mImporter->Import(*mScene));
     EXPECT_EQ(mImporter->GetFileFormat(), Importer::eObj);
+    EXPECT_STREQ(mImporter->GetLastErrorString(), "Tribo OBJ (*.obj) cannot be read in this product");
     mImporter->SetFileFormat(Importer::eDxf);
     mImporter->Initialize("scene.txt");
     EXPECT_EQ(mImporter->GetFileFormat(), Importer::eDxf);
@@ -249,7 +250,8 @@ TEST_F(FrontEndTest, AFileCutAnywhereIsRefusedOrComplete) {
             std::filesystem::resize_file(GetPath("scene.oza"), size);
             if (!Import(*scene)) {
                 ++refused;
-                EXPECT_STRNE(mImporter->GetLastErrorString(), "") << size;
+                EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileCorrupted)
+                    << size << ": " << mImporter->GetLastErrorString();
             } else if (DescribeScene(*scene) != whole) {
                 // The text may end between two main blocks.
                 EXPECT_EQ(mImporter->GetFileFormat(), Importer::eOZAASCII) << size;

@@ -104,18 +104,28 @@ TEST_F(ObjectFile, NamesStandForObjects) {
     for (const auto& test : cases)
         EXPECT_EQ(mFile->ObjectFetch(test.Name), test.IsFound ? &cube : nullptr) << test.Name;
 
-    // A second registration waits for the end of the first.
+    // A whole name goes before one without its mark, and a second registration waits for the end of the
+    // first.
     mFile->ObjectRegister("Model::Cube", &other);
+    mFile->ObjectRegister("Model::Cube", &cube);
+    EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), &other);
+    EXPECT_EQ(mFile->ObjectFetch("Model::Cube&xyz&"), &other);
+    EXPECT_EQ(mFile->ObjectFetch("Model::Cube&001&"), &cube);
     {
         const IOzaObject::NameScope inner(*mFile);
         EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), nullptr);
         mFile->ObjectRegister("Model::Inner", &other);
     }
     EXPECT_EQ(mFile->ObjectFetch("Model::Inner"), nullptr);
-    mFile->ObjectNameUnregister("Model::Cube&001&");
+    mFile->ObjectUnregister(&other);
     EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), &cube);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), &cube);
+        mFile->ObjectNameUnregister("Model::Cube");
+    }
+    EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), nullptr);
     mFile->ObjectUnregister(&cube);
-    EXPECT_EQ(mFile->ObjectFetch("Model::Cube"), &other);
+    EXPECT_EQ(mFile->ObjectFetch("Model::Cube&001&"), nullptr);
     EXPECT_EQ(mFile->ObjectFetch("Group:Cube"), nullptr);
 }
 

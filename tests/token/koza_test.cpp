@@ -300,6 +300,16 @@ TEST_P(EachForm, KeepsTheOldFileUntilTheNewOneIsComplete) {
             EXPECT_FALSE(write(10000));
         }
         EXPECT_EQ(ReadFile("scene.oza"), old);
+
+        // Where there was none, there is none.
+        std::filesystem::remove(path);
+        {
+            const FullDisk disk(size);
+            EXPECT_FALSE(write(10000));
+        }
+        EXPECT_EQ(CountFiles(), 0);
+        WriteFile("scene.oza", old);
+        chmod(path.c_str(), 0640);
     }
     EXPECT_TRUE(write(2000));
     EXPECT_GT(ReadFile("scene.oza").size(), 2000u);
@@ -322,12 +332,21 @@ TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
         chmod(mFolder.c_str(), mode);
         stat(path.c_str(), &before);
 
-        ASSERT_EQ(seteuid(kNobody), 0);
         KOza file;
-        const bool created = file.ProjectCreate(path.c_str(), true);
-        const bool saved = file.ProjectClose();
+        const auto save = [&] {
+            file.ProjectCreate(path.c_str(), true);
+            file.FieldWriteC("Text", std::string(9000, 'y').c_str());
+            return file.ProjectClose();
+        };
+        ASSERT_EQ(seteuid(kNobody), 0);
+        {
+            const FullDisk disk(5000);
+            EXPECT_FALSE(save());
+        }
+        EXPECT_EQ(ReadFile("scene.oza"), std::string(5000, 'x'));
+        const bool saved = save();
         ASSERT_EQ(seteuid(0), 0);
-        EXPECT_TRUE(created && saved) << file.GetLastErrorString();
+        EXPECT_TRUE(saved) << file.GetLastErrorString();
         EXPECT_TRUE(file.ProjectOpen(path.c_str(), false, true));
         stat(path.c_str(), &after);
         EXPECT_EQ(after.st_ino, before.st_ino);
@@ -430,7 +449,8 @@ TEST_F(ProjectFolder, ReportsFilesThatCannotBeCreated) {
     KOza file;
     EXPECT_FALSE(file.ProjectCreate(GetPath("missing/scene").c_str(), true));
     EXPECT_EQ(file.GetLastErrorID(), kOzaErrorNotCreated);
-    EXPECT_EQ(file.GetLastErrorString(), "Unable to create file " + GetPath("missing/scene.oza"));
+    EXPECT_EQ(file.GetLastErrorString(),
+              "Unable to create file " + GetPath("missing/scene.oza") + ": No such file or directory");
     EXPECT_FALSE(file.ProjectClose());
 }
 
@@ -468,8 +488,10 @@ TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
     EXPECT_TRUE(file.ProjectOpenDirect(GetPath("plain.txt").c_str(), false, true));
     EXPECT_EQ(file.FieldReadI("Name", 0), 5);
     EXPECT_FALSE(file.ProjectOpen(GetPath("missing").c_str()));
-    EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + GetPath("missing.oza"));
+    EXPECT_EQ(file.GetLastErrorString(),
+              "Unable to open file " + GetPath("missing.oza") + ": No such file or directory");
     EXPECT_FALSE(file.ProjectOpenDirect(mFolder.c_str()));
+    EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + mFolder.string() + ": Is a directory");
 
     std::string tooNew =
         "; OZA 6.0.0 project file\nOZAHeaderExtension: {\n OZAHeaderVersion: 1003\n OZAVersion: 7000\n}\n";
@@ -592,6 +614,15 @@ TEST(ASCIIFile, ReadsUnusualText) {
     ASSERT_TRUE(file.FieldReadBegin("Cut") && file.FieldReadBlockBegin());
     EXPECT_EQ(file.FieldReadI("Last", 0), 4);
     EXPECT_EQ(file.FieldReadI("Not", 0), 0);
+}
+
+TEST(ASCIIFile, ABraceThatClosesNothingIsReportedWithItsLine) {
+    // Somebody lost the brace behind "Model".
+    std::string content = "; OZA 6.0.0 project file\nObjects: {\n Model: \"a}\"\n  Size: 1\n }\n}\nLast: 4\n";
+    KOza file;
+    EXPECT_FALSE(OpenContent(file, content));
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorCorrupted);
+    EXPECT_STREQ(file.GetLastErrorString(), "File is corrupted: line 6 has a \"}\" that closes nothing");
 }
 
 TEST_F(ProjectFolder, CutInsideABlockIsNoticed) {

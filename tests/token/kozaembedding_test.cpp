@@ -157,7 +157,7 @@ TEST_F(EmbeddedFiles, NeverHarmTheFilesThatAreThere) {
     EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "");
     EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
 
-    // Where the new content does not fit or may not be written, the old one is used.
+    // Where the new content does not fit, the old one is used.
     EmbedContent(std::string(1000, 'x'));
     Open();
     {
@@ -165,21 +165,53 @@ TEST_F(EmbeddedFiles, NeverHarmTheFilesThatAreThere) {
         EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "media/wood.jpg");
     }
     EXPECT_FALSE(mCreated);
-    chmod(GetPath("media/wood.jpg").c_str(), 0444);
-    Open();
-    EXPECT_EQ(Extract("wood.jpg", GetPath("media").c_str()), "media/wood.jpg");
-    EXPECT_FALSE(mCreated);
-    EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
 
-    // A link is replaced, and not what it leads to.
+    // Somebody may have painted on it, and it may be a link to what is not ours. The copy beside it is found
+    // again.
     WriteFile("precious", "precious");
-    std::filesystem::remove(GetPath("media/wood.jpg"));
-    std::filesystem::create_symlink(GetPath("precious"), GetPath("media/wood.jpg"));
-    Open();
-    EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/wood.jpg");
-    EXPECT_TRUE(mCreated);
+    std::filesystem::create_directories(GetPath("media/1"));
+    std::filesystem::create_symlink(GetPath("precious"), GetPath("media/1/wood.jpg"));
+    for (const bool isFirst : {true, false}) {
+        Open();
+        EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/2/wood.jpg");
+        EXPECT_EQ(mCreated, isFirst);
+    }
+    EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
     EXPECT_EQ(ReadFile("precious"), "precious");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 3);
+}
+
+TEST_F(EmbeddedFiles, EachFindItsOwnPlaceAgain) {
+    for (const char* name : {"a/wood.jpg", "b/wood.jpg", "wood.jpg"})
+        WriteFile(name, name);
+    Embed({GetPath("a/wood.jpg"), GetPath("b/wood.jpg"), GetPath("wood.jpg")});
+    const auto extractAll = [&] {
+        Open();
+        std::string places;
+        for (const char* name : {"a/wood.jpg", "b/wood.jpg", "wood.jpg"}) {
+            const std::string place = Extract(GetPath(name));
+            EXPECT_EQ(ReadFile(place), name);
+            places += place + (mCreated ? " new, " : ", ");
+        }
+        return places;
+    };
+    EXPECT_EQ(extractAll(), "scene.ozm/wood.jpg new, scene.ozm/1/wood.jpg new, scene.ozm/2/wood.jpg new, ");
+    WriteFile("scene.ozm/wood.jpg", "painted");
+    EXPECT_EQ(extractAll(), "scene.ozm/3/wood.jpg new, scene.ozm/1/wood.jpg, scene.ozm/2/wood.jpg, ");
+    EXPECT_EQ(extractAll(), "scene.ozm/3/wood.jpg, scene.ozm/1/wood.jpg, scene.ozm/2/wood.jpg, ");
+    EXPECT_EQ(ReadFile("scene.ozm/wood.jpg"), "painted");
+}
+
+TEST_F(EmbeddedFiles, ThatMakeTheProjectTooLargeLeaveNothing) {
+    WriteFile("huge", "");
+    std::filesystem::resize_file(GetPath("huge"), (1ull << 31) - 100);
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+    file.FieldWriteBegin("Content");
+    EXPECT_FALSE(file.FieldWriteEmbeddedFile(GetPath("huge").c_str(), ""));
+    EXPECT_FALSE(file.ProjectClose());
+    EXPECT_STREQ(file.GetLastErrorString(), "File would be larger than 2 GB");
+    EXPECT_FALSE(std::filesystem::exists(GetPath("scene.oza")));
 }
 
 TEST_F(EmbeddedFiles, NamesCannotLeaveTheirFolder) {

@@ -2,6 +2,8 @@
 
 #include "projectfolder.h"
 
+#include <unistd.h>
+
 using namespace ozaplugins_200602;
 
 namespace {
@@ -22,12 +24,68 @@ TEST_F(ProjectPaths, FoldersAndRelativePathsFollowTheProject) {
     EXPECT_EQ(file.GetLastErrorID(), kOzaErrorDirectoryNotCreated);
 }
 
-TEST_F(ProjectPaths, OldProjectFoldersGoBeforeTheFile) {
-    std::filesystem::create_directory(GetPath("scene.ozd"));
-    WriteFile("scene.ozd/Project.txt", "; Tarnsel 3.0 project file\nName: 5\n");
+/// Writes a project with one number, and reads that of whatever a name opens.
+static bool Save(const std::string& path, int number) {
     KOza file;
-    ASSERT_TRUE(file.ProjectOpen(GetPath("scene.oza").c_str(), false, true));
-    EXPECT_EQ(file.FieldReadI("Name", 0), 5);
+    file.ProjectCreate(path.c_str(), true);
+    file.FieldWriteI("Number", number);
+    return file.ProjectClose();
+}
+static int Open(const std::string& path) {
+    KOza file;
+    return file.ProjectOpen(path.c_str(), false, true) ? file.FieldReadI("Number", 0) : -1;
+}
+
+TEST_F(ProjectPaths, OldProjectFoldersGoBeforeTheFileUntilItIsSaved) {
+    const std::string path = GetPath("scene.oza");
+    for (const char* name : {"scene.ozd/Project.txt", "scene.ozd/Project.bin", "scene.ozd/Walk.tak"}) {
+        const bool isProject = std::string(name) != "scene.ozd/Walk.tak";
+        ASSERT_TRUE(Save(path, 3));
+        std::filesystem::create_directory(GetPath("scene.ozd"));
+        WriteFile(name, "; Tarnsel 3.0 project file\nNumber: 5\n");
+        EXPECT_EQ(Open(path), isProject ? 5 : 3) << name;
+
+        // It belongs to "scene.oza" alone.
+        ASSERT_TRUE(Save(GetPath("scene.tmp"), 7));
+        EXPECT_EQ(Open(GetPath("scene.tmp")), 7);
+        EXPECT_TRUE(std::filesystem::exists(GetPath(name)));
+
+        EXPECT_TRUE(Save(path, 4));
+        EXPECT_EQ(Open(path), 4) << name;
+        EXPECT_EQ(std::filesystem::exists(GetPath("scene.ozd")), !isProject);
+    }
+
+    // The same when the file that takes the place comes from elsewhere.
+    std::filesystem::remove(path);
+    WriteFile("scene.ozd/Project.txt", "; Tarnsel 3.0 project file\nNumber: 5\n");
+    EXPECT_TRUE(KOza::SwapFromTmpProject(path.c_str(), nullptr));
+    EXPECT_EQ(Open(path), 7);
+
+    if (geteuid() != 0)
+        GTEST_SKIP() << "Only root can make a folder that belongs to somebody else.";
+    WriteFile("scene.ozd/Project.txt", "; Tarnsel 3.0 project file\nNumber: 5\n");
+    std::filesystem::permissions(mFolder, std::filesystem::perms::all);
+    std::filesystem::permissions(path, std::filesystem::perms::all);
+    ASSERT_EQ(seteuid(65534), 0);
+    EXPECT_FALSE(Save(path, 8));
+    ASSERT_EQ(seteuid(0), 0);
+}
+
+TEST_F(ProjectPaths, NamesOpenWhatWasSavedUnderThem) {
+    // Beside it may lie an older file that bears exactly this name, or the one with ".oza".
+    for (const char* name : {"scene", "scene.oza", "scene.tmp", "scene.bak"}) {
+        const std::string path = GetPath(name);
+        ASSERT_TRUE(Save(path, 1));
+        const bool isExact = std::filesystem::exists(path);
+        const std::string saved = isExact ? path : path + ".oza";
+        const std::string other = isExact ? path + ".oza" : path;
+        std::filesystem::copy(saved, other);
+        ASSERT_TRUE(Save(path, 2));
+        EXPECT_EQ(Open(path), 2) << name;
+        std::filesystem::remove(saved);
+        EXPECT_EQ(Open(path), std::string(name) == "scene.oza" ? -1 : 1) << name;
+        std::filesystem::remove(other);
+    }
 }
 
 TEST_F(ProjectPaths, TemporaryProjectsReplaceTheOldOne) {

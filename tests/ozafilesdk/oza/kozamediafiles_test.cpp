@@ -1,5 +1,6 @@
 #include "kbaselib/kfile.h"
 #include "kbaselib/kpath.h"
+#include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
@@ -7,6 +8,7 @@
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozanode.h"
+#include "ozafilesdk/nodes/kozapropertyhandler.h"
 #include "ozafilesdk/oza/kozamediablocks.h"
 #include "ozafilesdk/oza/kozareadcontext.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
@@ -56,17 +58,21 @@ protected:
         return *scene;
     }
     static KOzaTexture& GetTexture(KOzaScene& scene, int polygon) {
-        const auto* textures = scene.GetRootNode()->GetChild(0)->GetMesh()->GetLayer(0)->GetTextures();
+        const auto* textures = scene.GetRootNode()->FindChild("Wall")->GetMesh()->GetLayer(0)->GetTextures();
         return *textures->mDirectArray[textures->GetDirectIndex(polygon)];
     }
 
-    void SaveWithMedia(KOzaScene& scene, KOzaExporter::EFileFormat format) {
+    /// Answers what the exporter has to say.
+    std::string SaveWithMedia(KOzaScene& scene, KOzaExporter::EFileFormat format) {
         KOzaExporter* exporter = mManager->CreateKOzaExporter();
         exporter->Initialize(mFile.c_str());
         exporter->SetFileFormat(format);
         exporter->SetState(KOzaExporter::eEmbedMedia, true);
         EXPECT_TRUE(exporter->Export(scene));
+        KString message;
+        exporter->GetMessage(message);
         mManager->DestroyKOzaExporter(exporter);
+        return message.ToChars();
     }
 
     static std::string ReadFile(const char* name) {
@@ -109,6 +115,66 @@ TEST_F(MediaFiles, MoveWithTheirScene) {
     }
 }
 
+/// Somebody works on the scene while its images are somewhere else, and saves it.
+TEST_F(MediaFiles, AreFoundAgainAfterASaveWithoutThem) {
+    for (const auto format :
+         {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary, KOzaExporter::eOZA5ASCII}) {
+        const std::string from = mFolder / "from", to = mFolder / "to";
+        for (const std::string& folder : {from, to})
+            std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(from + "/maps");
+        for (const char* name : {"wood", "leaf", "sky"})
+            mFolder.Write(std::string("from/maps/") + name, name);
+        KOzaTexture* foreign = CreateTexture("Foreign", "E:\\maps\\stone.png");
+        foreign->SetRelativeFileName("D:\\maps\\stone.png");
+        KOzaScene& scene = CreateScene({CreateTexture("Wood", from + "/maps/wood"),
+                                        CreateTexture("Leaf", from + "/maps/leaf"), foreign});
+        KOzaNode* eye = CreateNode("Eye", scene.GetRootNode());
+        eye->SetNodeAttribute(mManager->CreateKOzaCamera());
+        eye->GetCamera()->SetBackgroundFileName((from + "/maps/sky").c_str());
+        mFile = from + "/scene.oza";
+        ASSERT_TRUE(Save(scene, format));
+
+        std::filesystem::create_directory(to);
+        std::filesystem::rename(mFile, to + "/scene.oza");
+        mFile = to + "/scene.oza";
+        const std::filesystem::path maps = from + "/maps";
+        std::filesystem::rename(maps, mFolder / "away");
+        KOzaScene* withoutImages = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Load(*withoutImages));
+        GetTexture(*withoutImages, 1).SetFileName("/gone/leaf");
+        ASSERT_TRUE(Save(*withoutImages, format));
+
+        std::filesystem::rename(mFolder / "away", to + "/maps");
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Load(*loaded));
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "wood");
+        EXPECT_STREQ(GetTexture(*loaded, 1).GetFileName(), "/gone/leaf");
+        EXPECT_STREQ(GetTexture(*loaded, 2).GetRelativeFileName(), "D:\\maps\\stone.png");
+        if (format != KOzaExporter::eOZABinary) {
+            const KOzaNode* loadedEye = loaded->GetRootNode()->FindChild("Eye");
+            EXPECT_EQ(ReadFile(loadedEye->GetCamera()->GetBackgroundFileName()), "sky");
+        }
+    }
+}
+
+/// A save connects what nodes show to them, and files hold these connections. Nobody made them.
+TEST_F(MediaFiles, GoWhenTheyAreReplaced) {
+    KOzaScene* scene = &CreateScene({CreateTexture("First", "/first.png")});
+    for (const char* name : {"Second", "Third"}) {
+        const int sources = scene->GetRootNode()->GetChild(0)->GetPropertyHandler()->GetSrcCount();
+        ASSERT_TRUE(Save(*scene, KOzaExporter::eOZABinary));
+        EXPECT_EQ(scene->GetRootNode()->GetChild(0)->GetPropertyHandler()->GetSrcCount(), sources);
+
+        KOzaMesh& mesh = *scene->GetRootNode()->GetChild(0)->GetMesh();
+        mesh.GetLayer(0)->GetTextures()->mDirectArray.SetAt(0, CreateTexture(name, "/other.png"));
+        scene = &Reload(*scene, KOzaExporter::eOZABinary);
+        ASSERT_EQ(scene->GetEntity()->GetTextureCount(), 1);
+        EXPECT_EQ(scene->GetEntity()->GetVideoCount(), 1);
+        EXPECT_STREQ(GetTexture(*scene, 0).GetNameWithoutNameSpacePrefix(), name);
+    }
+}
+
 /// Neither the converted files nor the restored ones may take each other's place.
 TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
     KOzaImageConverter* converter = mManager->CreateKOzaImageConverter();
@@ -136,7 +202,25 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
             EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "in a");
             EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "in b");
         }
+        // Somebody paints on one, and opens the scene once more.
+        const std::string painted = GetTexture(*loaded, 0).GetFileName();
+        std::ofstream(painted) << "over";
+        ASSERT_TRUE(Load(*loaded));
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "in a");
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "in b");
+        EXPECT_EQ(ReadFile(painted.c_str()), "over");
         mManager->DestroyKOzaImporter(importer);
+    }
+}
+
+TEST_F(MediaFiles, ThatCannotBeEmbeddedAreNamed) {
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        KOzaScene& scene =
+            CreateScene({CreateTexture("Wood", "/gone/wood.png"), CreateTexture("Planks", "/gone/wood.png"),
+                         CreateTexture("Folder", "/usr/lib")});
+        EXPECT_EQ(SaveWithMedia(scene, format),
+                  "Unable to embed image /gone/wood.png: No such file or directory\n"
+                  "Unable to embed image /usr/lib: Is a directory\n");
     }
 }
 
@@ -196,7 +280,6 @@ TEST_F(MediaFiles, OnlyCopiesAreMerged) {
 TEST_F(MediaFiles, MayLoseTheirUsersWhileCopiesAreMerged) {
     KOzaIO frontEnd(*mManager);
     KStreamOptionsOza options;
-    KOzaExtractedMedia media;
     auto* file = new ozaplugins_200602_KOzaObject::IOzaObject;
     for (int listening = 0; listening < 4; ++listening) {
         KOzaTexture* copy = CreateTexture("Wood", "/wood.png");
@@ -211,7 +294,7 @@ TEST_F(MediaFiles, MayLoseTheirUsersWhileCopiesAreMerged) {
                 if (i != listening)
                     mManager->DestroyKOzaNode(users[i], true);
         });
-        KOzaReadContext context{*file, scene, options, *mManager, frontEnd, frontEnd.GetError(), media};
+        KOzaReadContext context{*file, scene, options, *mManager, frontEnd, frontEnd.GetError()};
         RemoveDuplicateTextures(context);
         EXPECT_TRUE(end.HasHappened());
         ASSERT_EQ(scene.GetEntity()->GetTextureCount(), 1);

@@ -37,6 +37,15 @@ protected:
         Save(*scene, format);
     }
 
+    /// The take has no object but the root, so the file holds none: old programs left takes like that when
+    /// they had written them into files of their own.
+    void SaveEmptyWalk() {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        CreateNode("Arm", scene->GetRootNode());
+        scene->GetRootNode()->CreateTakeNode("Walk");
+        Save(*scene, KOzaExporter::eOZABinary);
+    }
+
     /// Loads the scene with options that the function has changed.
     template <typename Change> KOzaScene& LoadWith(Change change) {
         KOzaScene* scene = mManager->CreateKOzaScene();
@@ -181,7 +190,7 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
          },
          2, 5, 0},
     };
-    SaveWalk();
+    SaveEmptyWalk();
     for (const Case& test : cases) {
         SCOPED_TRACE(test.Name);
         WriteTakeFile(test.Change);
@@ -219,7 +228,7 @@ TEST_F(TakeFiles, MergeRotationsInTheOrderOfTheirNode) {
     KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
     arm->SetRotationActive(true);
     arm->SetRotationOrder(KOzaNode::eSourceSet, eEulerZYX);
-    scene->CreateTake("Walk");
+    scene->GetRootNode()->CreateTakeNode("Walk");
 
     for (const bool isLayered : {false, true}) {
         arm->SetUseQuaternionForInterpolation(KOzaNode::eSourceSet, !isLayered);
@@ -246,27 +255,35 @@ TEST_F(TakeFiles, MergeRotationsInTheOrderOfTheirNode) {
     }
 }
 
-TEST_F(TakeFiles, ComeFromFilesOfTheirOwnOnlyWhenTheseHoldTakes) {
+TEST_F(TakeFiles, ComeFromFilesOfTheirOwnOnlyWhenTheSceneHasNothingOfThem) {
     WriteTakeFile([](auto&, auto&, auto&) {});
     const std::string takeFile = mFolder.Read(kTakeFileName);
-    SaveWalk(KOzaExporter::eOZAASCII);
-    EXPECT_NEAR(GetTranslation(LoadWith([](Options&) {}), "Walk", 2)[0], 10, 1e-4);
-
-    const std::string others[] = {"", "Notes on this walk\n", mFolder.Read(kFileName),
-                                  takeFile.substr(0, takeFile.find("KeyCount"))};
-    const auto expectOwnTake = [&](const char* what) {
-        KOzaScene& scene = LoadWith(
-            [](Options& options) { EXPECT_EQ(options.mTakeInfos[0]->mLocalTimeSpan.GetStop(), Seconds(2)); });
-        EXPECT_NEAR(GetTranslation(scene, "Walk", 2)[0], 2, 1e-4) << what;
-    };
-    for (const std::string& content : others) {
-        mFolder.Write(kTakeFileName, content);
-        expectOwnTake(content.substr(0, 80).c_str());
-    }
     const std::string path = mFolder / kTakeFileName;
+    const auto expectX = [&](double x, const std::string& content) {
+        KOzaScene& scene = LoadWith([](Options&) {});
+        EXPECT_NEAR(GetTranslation(scene, "Walk", 2)[0], x, 1e-4) << content.substr(0, 80);
+        if (x == 2) {
+            EXPECT_EQ(scene.GetTakeInfo("Walk")->mLocalTimeSpan.GetStop(), Seconds(2));
+        }
+    };
+
+    // What was saved last counts, whatever lies beside it. Without that, anything may bear the name of a
+    // take.
+    SaveWalk(KOzaExporter::eOZAASCII);
+    const std::string savedWalk = mFolder.Read(kFileName);
+    SaveEmptyWalk();
+    const std::string savedNothing = mFolder.Read(kFileName);
+    for (const std::string& content : {takeFile, std::string("Notes on this walk\n"), std::string(),
+                                       savedWalk, takeFile.substr(0, takeFile.find("KeyCount"))}) {
+        mFolder.Write(kTakeFileName, content);
+        mFolder.Write(kFileName, savedWalk);
+        expectX(2, content);
+        mFolder.Write(kFileName, savedNothing);
+        expectX(content == takeFile ? 10 : 0, content);
+    }
     remove(path.c_str());
     ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
-    expectOwnTake("pipe");
+    expectX(0, "pipe");
 }
 
 TEST_F(TakeFiles, GiveTakesTheirImportNames) {
