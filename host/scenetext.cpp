@@ -24,14 +24,16 @@ std::string GetText(const Value& value) {
     return object ? object->Describe() : "";
 }
 
-/// What sets a plug apart from a fresh one, a line each. An element is told in any case.
-void WritePlug(const Plug& plug, std::string& text) {
+/// What sets a plug apart from a fresh one, a line each. An element is told in any case. What is stored in a
+/// driven plug is left out: nobody can see it, and it is lost when the driver goes.
+void WritePlug(Plug& plug, std::string& text) {
     const std::string name = "  " + plug.GetName(false, false);
     const Attribute& attribute = plug.GetAttribute();
     const std::string value = GetText(plug.GetStored());
     if (const Plug* source = plug.GetSource())
         text += name + " <- " + GetScriptName(source->GetNode()) + "." + source->GetName(false, false) + "\n";
-    if ((plug.GetStored() != attribute.defaultValue && !value.empty()) || plug.GetIndex() >= 0)
+    const bool isChanged = plug.GetStored() != attribute.defaultValue && !value.empty();
+    if (!plug.IsDriven() && (isChanged || plug.GetIndex() >= 0))
         text += name + " = " + value + "\n";
     // Who is fed first is answered first.
     if (plug.GetDestinations().size() > 1) {

@@ -44,10 +44,14 @@ KFCurveText::KFCurveText(const KFCurveText& other) : mShared(other.mShared) {
 KFCurveText::~KFCurveText() {
     if (!mShared)
         return;
-    if (mShared->Value > 1)
+    if (mShared->Value > 1) {
         --mShared->Value;
-    else
-        GetTexts().Remove(mShared->Key);
+        return;
+    }
+    GetTexts().Remove(mShared->Key);
+    // The library may be unloaded after the last node.
+    if (GetTexts().GetCount() == 0)
+        GetTexts().Clear();
 }
 
 // Lists.

@@ -11,8 +11,7 @@ static constexpr char kCallerToken[] = "OZACommandBatchDialog";
 MStatus CommandBatchDialog::doIt(const MArgList&) {
     // A window from an earlier call shows old values.
     MGlobal::executeCommand("commandEcho -st false");
-    if (Ask<int>("window -ex OZABATCHUIWINDOW").value_or(0) != 0)
-        MGlobal::executeCommand("deleteUI OZABATCHUIWINDOW");
+    CloseWindow("OZABATCHUIWINDOW");
 
     const MString gap = "separator -hr true -st \"none\"";
     const MString line = "separator -w 280 -st \"single\"";
@@ -65,14 +64,8 @@ MStatus CommandSetUserParams::doIt(const MArgList& arguments) {
     StoreCheckBox(Params::kExportShowUI);
     StoreCheckBox(Params::kExportApplyCstKeyRed);
     StoreImportMode();
-    Params& params = *Params::UserParamsRef();
-    if (const auto rate = AskResamplingRate())
-        for (const bool import : {false, true})
-            params.SetResamplingRate(*rate, import);
+    StoreResamplingRate();
 
     MGlobal::executeCommand("window -e -vis false OZABATCHUIWINDOW");
-    if (params.Save())
-        return MStatus::kSuccess;
-    displayError(MString("The settings can't be written to the file ") + params.GetRegistryPath().ToChars());
-    return MStatus::kFailure;
+    return SaveSettings();
 }

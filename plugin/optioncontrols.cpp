@@ -1,5 +1,6 @@
 #include "plugin/optioncontrols.h"
 
+#include "host/api/mfnplugin.h"
 #include "kbaselib/knumbertext.h"
 #include "plugin/optioncommands.h"
 #include "plugin/ozatavouserparams.h"
@@ -11,6 +12,11 @@ using Params = OzaTavoUserParams;
 void BuildControls(std::initializer_list<MString> statements) {
     for (const MString& statement : statements)
         MGlobal::executeCommand(statement);
+}
+
+void CloseWindow(const MString& window) {
+    if (Ask<int>("window -ex " + window).value_or(0) != 0)
+        MGlobal::executeCommand("deleteUI " + window);
 }
 
 MString MakeCheckBox(int parameter, const MString& moreFlags) {
@@ -62,7 +68,20 @@ MString MakeResamplingRateRow(const MString& window, bool import) {
            KNumberText::Fixed(rate).ToChars() + " -precision 3 -step 1 OZAFRAMERATEFIELD";
 }
 
-std::optional<double> AskResamplingRate() { return Ask<double>("floatField -q -v OZAFRAMERATEFIELD"); }
+void StoreResamplingRate() {
+    if (const auto rate = Ask<double>("floatField -q -v OZAFRAMERATEFIELD"))
+        for (const bool import : {false, true})
+            Params::UserParamsRef()->SetResamplingRate(*rate, import);
+}
+
+MStatus SaveSettings() {
+    Params& params = *Params::UserParamsRef();
+    if (params.Save())
+        return MStatus::kSuccess;
+    MPxCommand::displayError(MString("The settings can't be written to the file ") +
+                             params.GetRegistryPath().ToChars());
+    return MStatus::kFailure;
+}
 
 MString MakeAboutText(const MString& window) {
     const MString lines = MString("OZA scene import and export for Tavo\nBuild ") + kPluginVersion;

@@ -17,6 +17,9 @@ template <typename Value> std::optional<Value> Ask(const MString& query) {
     return MGlobal::executeCommand(query, answer) ? std::optional<Value>(answer) : std::nullopt;
 }
 
+/// Does nothing when there is no such window.
+void CloseWindow(const MString& window);
+
 /// The check box of an option that is on or off, by its user parameter.
 MString MakeCheckBox(int parameter, const MString& moreFlags = "");
 void StoreCheckBox(int parameter);
@@ -27,8 +30,11 @@ void StoreImportMode();
 
 /// The resampling rate with its label, in a row of its own.
 MString MakeResamplingRateRow(const MString& window, bool import);
-/// As the user typed it.
-std::optional<double> AskResamplingRate();
+/// As the user typed it, for imports and exports.
+void StoreResamplingRate();
+
+/// Saves the options. When that fails, the user is told.
+MStatus SaveSettings();
 
 /// A few lines on the plug-in and its release.
 MString MakeAboutText(const MString& window);

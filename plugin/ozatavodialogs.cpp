@@ -45,8 +45,7 @@ int OzaTavoConfirmDialog::Pop() {
 }
 
 void OzaTavoConfirmDialog::ShowEditWindow() const {
-    if (Ask<int>("window -ex OZAEDITMSGDIALOG").value_or(0) != 0)
-        MGlobal::executeCommand("deleteUI OZAEDITMSGDIALOG");
+    CloseWindow("OZAEDITMSGDIALOG");
 
     BuildControls({
         "window -rtf true -s false -t " + Quote(mTitle) +

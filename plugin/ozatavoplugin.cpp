@@ -1,8 +1,10 @@
 #include "host/api/mfnplugin.h"
 #include "kbaselib/kdir.h"
 #include "kbaselib/klib.h"
+#include "kobject/kprogress.h"
 #include "plugin/batchwindow.h"
 #include "plugin/dxfoptions.h"
+#include "plugin/exportcommand.h"
 #include "plugin/optioncommands.h"
 #include "plugin/ozatavotranslators.h"
 #include "plugin/ozatavouserparams.h"
@@ -28,6 +30,7 @@ std::vector<PluginCommand> GetCommands() {
     std::vector<PluginCommand> commands = {
         {"OZABatchDialog", CommandBatchDialog::creator},
         {"OZASetUserParams", CommandSetUserParams::creator},
+        {"OZAExport", CommandExport::creator},
     };
     const auto options = GetOptionCommands();
     commands.insert(commands.end(), options.begin(), options.end());
@@ -113,5 +116,8 @@ MStatus uninitializePlugin(MObject object) {
     plugin.deregisterCommand(kDxfOptions.name);
 
     OzaTavoUserParams::FreeUserParams();
+    // What exports leave for the next one: a new handler has the memory that they hold back released.
+    ozaplugins_200602_KBaselib::KGetGlobalProgress()->Destroy(false);
+    ozaplugins_200602::SetFreeHandler(std::free);
     return status;
 }

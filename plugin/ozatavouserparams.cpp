@@ -120,6 +120,8 @@ void OzaTavoUserParams::Load() {
         else
             SetStringParam(id, registry.ReadString(kGroup, entry.mName, entry.mValue, text));
     }
+    // Holds for one export, and never for the next session.
+    SetBoolParam(kExportSelectionOnly, false);
     mLoadMode = StringToLoadMode(GetStringParam(kImportLoadMode));
     mQuaternionMode = StringToQuaternionImportMode(GetStringParam(kImportQuatMode));
 }

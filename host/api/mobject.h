@@ -23,6 +23,8 @@ public:
     bool hasFn(MFn::Type type) const;
     /// The exact kind.
     MFn::Type apiType() const;
+    /// The same for equal objects, for tables; renaming and moving a node does not change it.
+    std::size_t hashCode() const { return std::hash<std::shared_ptr<tavo::Object>>()(mObject); }
 
     friend bool operator==(const MObject& a, const MObject& b) { return a.mObject == b.mObject; }
 

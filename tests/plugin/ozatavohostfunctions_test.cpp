@@ -1,9 +1,7 @@
 #include "plugin/ozatavohostfunctions.h"
 
 #include "host/api/mfnanimcurve.h"
-#include "host/api/mglobal.h"
-#include "host/record.h"
-#include "host/scene.h"
+#include "tests/plugin/hostscene.h"
 
 #include <algorithm>
 #include <gmock/gmock.h>
@@ -15,34 +13,8 @@ using testing::UnorderedElementsAreArray;
 
 namespace {
 
-class HostFunctionsTest : public testing::Test {
+class HostFunctionsTest : public HostScene {
 protected:
-    HostFunctionsTest() { tavo::GetScene().Clear(); }
-
-    static MObject Make(const char* type, const char* name, const char* parent = nullptr) {
-        const MObject node = MFnDagNode().create(type, parent ? Find(parent) : MObject());
-        MFnDependencyNode(node).setName(name);
-        return node;
-    }
-
-    static MObject Find(const char* name) {
-        MSelectionList list;
-        EXPECT_FALSE(list.add(name).error()) << name;
-        MObject node;
-        list.getDependNode(0, node);
-        return node;
-    }
-
-    static MPlug FindPlug(const char* node, const char* attribute) {
-        return MFnDependencyNode(Find(node)).findPlug(attribute);
-    }
-
-    static void Connect(const char* from, const char* to, const char* attribute) {
-        MDGModifier modifier;
-        modifier.connect(FindPlug(from, attribute), FindPlug(to, attribute));
-        ASSERT_FALSE(modifier.doIt().error());
-    }
-
     static std::vector<std::string> GetNames(const MSelectionList& list) {
         std::vector<std::string> names;
         for (unsigned i = 0; i < list.length(); ++i) {

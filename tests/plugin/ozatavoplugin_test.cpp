@@ -19,6 +19,7 @@ protected:
 
     /// Stands for the commands that the translators run: notes its arguments and the options that it finds.
     void ListenTo(const char* command) {
+        tavo::Script::Get().RemoveCommand(command);
         tavo::Script::Get().AddCommand(command, [this](const std::vector<std::string>& arguments) {
             heard = arguments;
             if (isToFail)

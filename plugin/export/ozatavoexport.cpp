@@ -1,0 +1,187 @@
+#include "plugin/export/ozatavoexport.h"
+
+#include "host/api/mfnplugin.h"
+#include "host/api/mglobal.h"
+#include "kbaselib/ksets.h"
+#include "ozafilesdk/attributes/kozanull.h"
+#include "ozafilesdk/io/kstreamoptionsdxf.h"
+#include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "plugin/export/exporttexts.h"
+#include "plugin/export/takecurves.h"
+#include "plugin/optioncontrols.h"
+#include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavohostfunctions.h"
+#include "plugin/ozatavouserparams.h"
+
+#include <algorithm>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+using Params = OzaTavoUserParams;
+
+static MStatus MakeMemoryError() { return {MStatus::kFailure, "Out of memory"}; }
+
+// The whole.
+
+MStatus OzaTavoExport::Export(const char* fileName, KOzaExporter::EFileFormat format) {
+    OzaLogFile log("ozatavolog.txt", KString(sgFileExport) + fileName, true, true);
+    mLog = &log;
+
+    const MStatus status = kWithoutMemory(MakeMemoryError(), [&] {
+        const MStatus built = BuildScene();
+        return built.error() ? built : WriteOzaFile(fileName, format);
+    });
+    if (status.error()) {
+        log += sgFileExportFailed;
+        log += status.errorString().asChar();
+        MPxCommand::displayError(MString(sgFileExportFailed) + " " + fileName + ": " + status.errorString());
+    }
+    mLog = nullptr;
+    return status;
+}
+
+MStatus OzaTavoExport::BuildScene() {
+    if (!OzaSdkHoldReserve())
+        return MakeMemoryError();
+    mManager.emplace(OzaTavoSdkManager::eExport);
+    mScene = mManager->CreateKOzaScene();
+    mRoot = static_cast<OzaTavoNode*>(mScene->GetRootNode());
+    const MStatus status = FindSelection();
+    if (status.error())
+        return status;
+    mJointDisplayScale = 100 * std::max(Ask<double>("jointDisplayScale -q -a").value_or(1), 0.0000001);
+
+    mWorld.AddNode(*mRoot);
+    DestroyTemporaryNodes();
+    SetTakeInfos();
+    mScene->SetCurrentTake(kExportTakeName);
+    return OzaSdkIsMemoryLow() ? MakeMemoryError() : MStatus();
+}
+
+MStatus OzaTavoExport::FindSelection() {
+    mIsSelectionOnly = Params::UserParamsRef()->GetBoolParam(Params::kExportSelectionOnly);
+    if (!mIsSelectionOnly)
+        return MStatus::kSuccess;
+    MSelectionList selected;
+    if (MGlobal::getActiveSelectionList(selected).error())
+        return {MStatus::kFailure, "The selection can't be read"};
+    for (MItSelectionList iterator(selected); !iterator.isDone(); iterator.next()) {
+        MDagPath path;
+        if (iterator.getDagPath(path))
+            AddRequiredNodesToSelection(path.node(), mSelection, mAddedParents);
+    }
+    return MStatus::kSuccess;
+}
+
+void OzaTavoExport::Warn(std::initializer_list<KString> lines, KTavoWarnOnce* once) {
+    KString message;
+    for (const KString& line : lines) {
+        *mLog += message.IsEmpty() ? KString(sgExportWarning) + ": " + line : line;
+        message += line + "\\n";
+    }
+    *mLog += "";
+
+    if (!Params::UserParamsRef()->GetBoolParam(Params::kExportShowUI) || (once && once->mWasShown))
+        return;
+    message += "\\n";
+    if (once) {
+        once->mWasShown = true;
+        message += once->mNote;
+    }
+    OzaTavoConfirmDialog dialog;
+    dialog.Title(sgExportWarning);
+    dialog.Message(message);
+    dialog.Button(0, sgOK);
+    dialog.Pop();
+}
+
+// What is there for the export alone.
+
+void OzaTavoExport::DestroyTemporaryNodes() {
+    KSet temporary;
+    for (const OzaTavoNode* node : mTemporaryNodes)
+        temporary.Add(reinterpret_cast<std::uintptr_t>(node), 1);
+    mTemporaryNodes.clear();
+
+    // Those below others go first. What still has children is needed for its place.
+    for (KOzaNodeWalk walk(temporary.GetCount() > 0 ? mRoot : nullptr); walk.Step();) {
+        auto* node = static_cast<OzaTavoNode*>(walk.GetNode());
+        if (!walk.IsWayUp() || !temporary.Get(reinterpret_cast<std::uintptr_t>(node)))
+            continue;
+        if (node->GetChildCount() == 0)
+            mManager->DestroyOzaTavoNode(node, true);
+        else
+            mManager->DestroyKOzaNodeAttribute(node->SetNodeAttribute(mManager->CreateKOzaNull()));
+    }
+}
+
+// Takes.
+
+/// All takes last as long as the host's playback.
+void OzaTavoExport::SetTakeInfos() {
+    KTime start, stop;
+    start.SetSecondDouble(MAnimControl::minTime().as(MTime::kSeconds));
+    stop.SetSecondDouble(MAnimControl::maxTime().as(MTime::kSeconds));
+
+    KArrayTemplate<KString*> names;
+    mScene->FillTakeNameArray(names);
+    for (int i = 0; i < names.GetCount(); ++i) {
+        KOzaTakeInfo info;
+        info.mName = *names[i];
+        info.mLocalTimeSpan = info.mReferenceTimeSpan = KTimeSpan(start, stop);
+        mScene->SetTakeInfo(info);
+    }
+    DeleteAndClear(names);
+}
+
+// The file.
+
+/// What of the scene goes into an OZA file.
+static void FillOptions(const KOzaExporter& exporter, KStreamOptionsOza& options) {
+    const Params& params = *Params::UserParamsRef();
+    exporter.SetExportOptionsInfo(&options);
+    options.SetOption(KStreamOptionsOza::kEmbedMedia, params.GetBoolParam(Params::kExportEmbedTextures));
+    options.SetOption(KStreamOptionsOza::kNodeAttributes, !params.GetBoolParam(Params::kExportAnimationOnly));
+    options.SetOption(KStreamOptionsOza::kCharacters, params.GetBoolParam(Params::kExportCharacter));
+}
+
+/// Version and form of an OZA file are the user's choice, whatever the caller named.
+static void SetOzaForm(KOzaExporter& exporter) {
+    const Params& params = *Params::UserParamsRef();
+    const KString version = params.GetStringParam(Params::kExportFileVersion);
+    const bool isText = params.GetBoolParam(Params::kAsciiOza);
+    if (version == KOZA_OZA_SUPPORTED_VERSIONS[0]) {
+        exporter.mPivotFrameRate = params.GetResamplingRate(false);
+        exporter.SetFileFormat(isText ? KOzaExporter::eOZA5ASCII : KOzaExporter::eOZA5Binary);
+    } else {
+        exporter.SetFileFormat(isText ? KOzaExporter::eOZAASCII : KOzaExporter::eOZABinary);
+    }
+    exporter.SetFileExportVersion(version, KOzaSceneRenamer::eToOzaOfVersion);
+}
+
+MStatus OzaTavoExport::WriteOzaFile(const char* fileName, KOzaExporter::EFileFormat format) {
+    OzaTavoProgressMeter::Section(sgWritingOutputFile);
+    KOzaExporter& exporter = *mManager->CreateKOzaExporter();
+    exporter.Initialize(fileName);
+
+    KStreamOptionsOza ozaOptions;
+    KStreamOptionsDxf dxfOptions;
+    KStreamOptions* options = nullptr;
+    if (format <= KOzaExporter::eOZAEncrypted) {
+        SetOzaForm(exporter);
+        FillOptions(exporter, ozaOptions);
+        options = &ozaOptions;
+    } else {
+        exporter.SetFileFormat(format);
+    }
+    if (format == KOzaExporter::eDxf) {
+        dxfOptions.SetTriangulateMesh(true);
+        dxfOptions.SetBakeDeformations(
+            Params::UserParamsRef()->GetBoolParam(Params::kExportDXFDeformedModels));
+        options = &dxfOptions;
+    }
+    if (exporter.Export(*mScene, options))
+        return MStatus::kSuccess;
+    return {MStatus::kFailure, exporter.GetLastErrorString()};
+}

@@ -1,0 +1,94 @@
+#include "plugin/export/ozatavoexport.h"
+
+#include "kbaselib/klib.h"
+#include "plugin/ozatavouserparams.h"
+#include "tests/kbaselib/limitedmemory.h"
+#include "tests/plugin/hostscene.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <sstream>
+#include <unistd.h>
+
+using testing::ElementsAre;
+using testing::EndsWith;
+
+namespace {
+
+class OzaTavoExportTest : public HostScene {
+protected:
+    OzaTavoExportTest() {
+        std::filesystem::create_directories(directory);
+        // The log lies there.
+        ozaplugins_200602_KBaselib::KLib_SetMasterDirectory((directory.string() + "/").c_str());
+        OzaTavoUserParams::AllocateUserParams();
+    }
+    ~OzaTavoExportTest() override {
+        ozaplugins_200602_KBaselib::KLib_SetMasterDirectory("");
+        std::filesystem::remove_all(directory);
+    }
+
+    MStatus Export() const { return OzaTavoExport().Export(file.c_str(), KOzaExporter::eOZABinary); }
+    std::string Read() const {
+        std::stringstream text;
+        text << std::ifstream(file).rdbuf();
+        return text.str();
+    }
+
+    const std::filesystem::path directory =
+        std::filesystem::temp_directory_path() / ("ozatavoexport_test" + std::to_string(getpid()));
+    const std::filesystem::path file = directory / "a.oza";
+};
+
+} // namespace
+
+TEST_F(OzaTavoExportTest, WithoutMemoryTheOldFileStays) {
+    std::ofstream(file) << "old";
+    bool isWritten = false;
+    for (std::size_t bytes = 0; !isWritten; bytes += bytes / 8 + 256) {
+        tavo::GetPrinted().clear();
+        LimitedMemory memory;
+        LimitedMemory::BytesLeft = bytes;
+        const MStatus status = Export();
+        LimitedMemory::BytesLeft = SIZE_MAX / 2;
+        isWritten = !status.error();
+        if (!isWritten) {
+            ASSERT_THAT(tavo::GetPrinted(), ElementsAre(EndsWith(status.errorString().asChar()))) << bytes;
+            ASSERT_EQ(Read(), "old") << bytes;
+        }
+    }
+    EXPECT_GT(Read().size(), 100u);
+}
+
+TEST_F(OzaTavoExportTest, ShapesAreHiddenWithTheirTransforms) {
+    const auto isVisible = [](const char* node) {
+        return OzaTavoExport::GetNodeVisibility(MFnDagNode(FindPath(node)));
+    };
+    for (const char* type : {"transform", "joint"}) {
+        Make(type, type);
+        Make("transform", "below", type);
+        Make("locator", "shape", type);
+        EXPECT_TRUE(isVisible(type) && isVisible("below") && isVisible("shape")) << type;
+        FindPlug(type, "visibility").setValue(false);
+        EXPECT_TRUE(!isVisible(type) && isVisible("below")) << type;
+        // The bones of a joint that is hidden show what hangs on them.
+        EXPECT_EQ(isVisible("shape"), std::string(type) == "joint");
+        FindPlug("shape", "visibility").setValue(false);
+        EXPECT_FALSE(isVisible("shape")) << type;
+        Run("delete " + std::string(type));
+    }
+}
+
+TEST_F(OzaTavoExportTest, CamerasKnowTheGroupThatAimsThem) {
+    const KTavoExportCameraInfo free(FindPath("persp"));
+    EXPECT_TRUE(free.mCameraObject == Find("perspShape"));
+    EXPECT_TRUE(free.mLookAtObject.isNull());
+
+    Make("lookAt", "group");
+    Make("transform", "cam", "group");
+    Make("camera", "camShape", "cam");
+    Make("transform", "aim", "group");
+    EXPECT_TRUE(KTavoExportCameraInfo(FindPath("cam")).mLookAtObject == Find("group"));
+    EXPECT_TRUE(KTavoExportCameraInfo(FindPath("aim")).mCameraObject.isNull());
+}

@@ -1,0 +1,103 @@
+#include "ozafilesdk/kozaimporter.h"
+#include "tests/plugin/loadedplugin.h"
+
+#include <gmock/gmock.h>
+#include <sstream>
+
+using namespace ozaplugins_200602;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+class ExportCommandTest : public LoadedPlugin {
+protected:
+    ExportCommandTest() { Run("OZAExportShowUI -v false"); }
+
+    static std::string Read(const std::filesystem::path& name) {
+        std::stringstream text;
+        text << std::ifstream(name).rdbuf();
+        return text.str();
+    }
+    static std::string Quote(const std::filesystem::path& name) { return tavo::QuoteText(name.string()); }
+
+    /// What a user types into the export window, in short.
+    void ShowWindow() {
+        Run("window OZAEXPORTWINDOW; columnLayout -p OZAEXPORTWINDOW;"
+            "checkBox -v true OZAEXPORTASCII; checkBox -v true OZAEXPORTHARDEDGES;"
+            "floatField -v 25 OZAFRAMERATEFIELD;"
+            "optionMenu OZAEXPORTVERSION; menuItem -label \"OZA53_KV55\"");
+    }
+
+    const std::filesystem::path file = directory / "a \"b\" \\n.oza";
+    const std::filesystem::path log = directory / "ozatavolog.txt";
+};
+
+} // namespace
+
+TEST_F(ExportCommandTest, AnEmptySceneBecomesAFile) {
+    const std::string before = tavo::GetScene().Write();
+    EXPECT_THAT(Run("OZAExport -f " + Quote(file)), ElementsAre("Success"));
+    EXPECT_EQ(tavo::GetScene().Write(), before);
+    EXPECT_FALSE(std::filesystem::exists(log));
+
+    KOzaSdkManager manager;
+    KOzaImporter* importer = manager.CreateKOzaImporter();
+    importer->Initialize(file.c_str());
+    KOzaScene* scene = manager.CreateKOzaScene();
+    ASSERT_TRUE(importer->Import(*scene)) << importer->GetLastErrorString();
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 0);
+}
+
+TEST_F(ExportCommandTest, FailuresTellTheirReasonAndKeepTheOldFile) {
+    EXPECT_THROW(Run("OZAExport -f"), tavo::ScriptError);
+    EXPECT_EQ(tavo::GetPrinted().back(), "Use syntax: OZAExport -f \"filename\"");
+
+    Run("OZAExport -file " + Quote(file));
+    const std::string old = Read(file);
+    const std::filesystem::path lost = directory / "none" / "a.oza";
+    EXPECT_THROW(Run("OZAExport -f " + Quote(lost)), tavo::ScriptError);
+    EXPECT_THAT(tavo::GetPrinted().back(), StartsWith("File Export Failed. " + lost.string() + ": "));
+    EXPECT_THAT(Read(log), HasSubstr("File Export : " + lost.string()));
+    EXPECT_THAT(Read(log), HasSubstr("File Export Failed."));
+
+    // There is no writer for DXF files yet.
+    EXPECT_THROW(Run("OZAExport -caller OZADXFTavoTranslator -f " + Quote(file)), tavo::ScriptError);
+    EXPECT_EQ(Read(file), old);
+}
+
+TEST_F(ExportCommandTest, TheWindowsChoicesHoldAndItCloses) {
+    ShowWindow();
+    EXPECT_THAT(Run("OZAExport -f " + Quote(file) + " -caller OZAExportDialog"), ElementsAre("Success"));
+    EXPECT_THAT(Run("window -ex OZAEXPORTWINDOW"), ElementsAre("0"));
+    EXPECT_THAT(Read(file), StartsWith("; OZA"));
+
+    Settings settings = ReadSettings();
+    EXPECT_EQ(settings["kExportHardEdges"] + settings["kAsciiOza"] + settings["kExportFileVersion"],
+              "11OZA53_KV55");
+    EXPECT_EQ(settings["kExportSamplingRate"], settings["kImportSamplingRate"]);
+    EXPECT_THAT(settings["kExportSamplingRate"], StartsWith("25"));
+
+    // Without its controls, the window changes nothing.
+    const std::string old = Read(settingsFile);
+    Run("OZAExport -f " + Quote(file) + " -caller OZAExportDialog");
+    EXPECT_EQ(Read(settingsFile), old);
+}
+
+TEST_F(ExportCommandTest, OnlyOneExportKeepsToTheSelection) {
+    const auto isOn = [&] {
+        Run("OZASetUserParams -caller OZATavoTranslator");
+        return ReadSettings()["kExportSelectionOnly"];
+    };
+    tavo::Plugins::Get().Export(file, true);
+    EXPECT_EQ(isOn(), "0");
+    Run("OZAExport -f " + Quote(file) + " -caller OZAExportDialog -selectionOnly");
+    EXPECT_EQ(isOn(), "0");
+
+    // An older release has left it on.
+    Unload();
+    std::ofstream(settingsFile) << "[Tavo70]\nkExportSelectionOnly = 1\n";
+    Load();
+    EXPECT_EQ(isOn(), "0");
+}
