@@ -4,8 +4,6 @@
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
-#include <malloc.h>
-
 using namespace ozaplugins_200602;
 
 namespace {
@@ -47,29 +45,29 @@ int main() {
     };
     KOzaGeometryConverter& converter = *manager->CreateKOzaGeometryConverter();
     Compare(
-        "500,000 squares triangulated", [&] { triangles = converter.TriangulateMesh(&mesh); },
-        "500,000 squares copied", [&] { copy(mesh); });
+        "500,000 squares triangulated", mesh.GetPolygonCount(),
+        [&] { triangles = converter.TriangulateMesh(&mesh); }, "500,000 squares copied", [&] { copy(mesh); });
 
+    const int triangleCount = triangles->GetPolygonCount();
     KArrayTemplate<KArrayTemplate<KOzaMesh::KDuplicateVertex>*> corners;
-    Measure("the corners of a million triangles listed",
+    Measure("the corners of a million triangles listed", triangleCount,
             [&] { triangles->BuildSplitList(corners, KOzaMesh::eControlPoints); });
     Compare(
-        "and given a point each", [&] { triangles->SplitPointsForHardEdge(corners); },
+        "and given a point each", triangleCount, [&] { triangles->SplitPointsForHardEdge(corners); },
         "a million triangles copied", [&] { copy(*triangles); });
-    std::printf("%-64s %10zu MB\n", "memory in use with the list of corners",
-                (mallinfo2().uordblks + mallinfo2().hblkhd) >> 20);
+    PrintFigure("memory in use with the list of corners", GetUsedMemory() >> 20, "MB");
     DeleteAndClear(corners);
 
     KArrayTemplate<int> merged;
     Compare(
-        "their 3 million points merged again",
+        "their 3 million points merged again", triangles->GetControlPointsCount(),
         [&] {
             triangles->BuildMergeList(merged, KOzaMesh::eControlPoints, false);
             triangles->MergePointsForPolygonVerteNormals(merged);
         },
         "copied in that state", [&] { copy(*triangles); });
-    std::printf("%-64s %10d points\n", "what remains", triangles->GetControlPointsCount());
-    Measure("full search for points at one position",
+    PrintFigure("what remains", triangles->GetControlPointsCount(), "points");
+    Measure("full search for points at one position", triangles->GetControlPointsCount(),
             [&] { triangles->BuildMergeList(merged, KOzaMesh::eControlPoints, true); });
     manager->DestroyKOzaSdkManager();
 }

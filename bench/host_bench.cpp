@@ -46,13 +46,10 @@ MFnMesh MakeStrip(int pointCount, const char* name) {
 /// Twice the work should take about twice the time. Work begins when it is prepared.
 void CompareSizes(const std::string& what, int size,
                   const std::function<std::function<void()>(int)>& prepare) {
-    double times[2];
-    for (const int factor : {1, 2}) {
+    for (const int count : {size, 2 * size}) {
         tavo::GetScene().Clear();
-        const auto work = prepare(factor * size);
-        times[factor - 1] = Measure((std::to_string(factor * size) + " " + what).c_str(), work);
+        Measure(std::to_string(count) + " " + what, count, prepare(count));
     }
-    std::printf("%-64s %10.2f times\n", "", times[1] / times[0]);
 }
 
 /// A skin as an import makes it: bound, emptied, weighted, normalised; then read as an export does.

@@ -20,7 +20,7 @@ namespace {
 void MeasureArrays() {
     constexpr int kCount = 1000000;
     Compare(
-        "a million Adds to a KArrayTemplate",
+        "a million Adds to a KArrayTemplate", kCount,
         [] {
             KArrayTemplate<int> array;
             for (int i = 0; i < kCount; ++i)
@@ -44,7 +44,7 @@ struct NoApplyManager : IApplyManager {
 /// Names that all ask for the same: each row is to grow in step with the count.
 void MeasureNames(int count) {
     const auto measure = [count](const char* what, auto function) {
-        Measure((std::to_string(count) + " " + what).c_str(), function);
+        Measure(std::to_string(count) + " " + what, count, function);
     };
     {
         KUniqueNameObjectList list(10, 64);
@@ -114,7 +114,7 @@ void MeasureSets() {
     std::shuffle(names.begin(), names.end(), std::mt19937(2));
     std::uintptr_t sum = 0;
     Compare(
-        "50,000 look-ups in a KCharPtrSet of 50,000 names",
+        "50,000 look-ups in a KCharPtrSet of 50,000 names", kCount,
         [&] {
             for (const std::string& name : names)
                 sum += set.Get(name.c_str());

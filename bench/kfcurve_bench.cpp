@@ -8,7 +8,6 @@
 #include "kobject/kdatatype.h"
 #include "token/koza.h"
 
-#include <malloc.h>
 #include <memory>
 #include <random>
 #include <string>
@@ -30,11 +29,11 @@ void MeasureReducers() {
             zigzag.KeyAppendFast(frame * i, static_cast<float>(i % 2 ? i : -i));
             rests.KeyAppendFast(frame * i, static_cast<float>(i / 10));
         }
-        char what[64];
-        std::snprintf(what, sizeof what, "key reducer, a growing zigzag of %d keys", keyCount);
-        Measure(what, [&] { KFCurveFilterKeyReducer().Apply(zigzag); });
-        std::snprintf(what, sizeof what, "constant key reducer, a rest every ten of %d keys", keyCount);
-        Measure(what, [&] { KFCurveFilterConstantKeyReducer().Apply(rests); });
+        const std::string keys = std::to_string(keyCount) + " keys";
+        Measure("key reducer, a growing zigzag of " + keys, keyCount,
+                [&] { KFCurveFilterKeyReducer().Apply(zigzag); });
+        Measure("constant key reducer, a rest every ten of " + keys, keyCount,
+                [&] { KFCurveFilterConstantKeyReducer().Apply(rests); });
     }
 }
 
@@ -49,13 +48,13 @@ void MeasureEvaluation() {
 
     double sum = 0;
     int hint = 0;
-    Measure("a million evaluations in time order, 100,000 keys", [&] {
+    Measure("a million evaluations in time order, 100,000 keys", kEvaluationCount, [&] {
         for (std::int64_t i = 0; i < kEvaluationCount; ++i)
             sum += curve.Evaluate(KTime(i * (frame * kKeyCount / kEvaluationCount)), &hint);
     });
     std::mt19937_64 random(1);
     std::uniform_int_distribution<std::int64_t> times(0, frame * kKeyCount);
-    Measure("a million evaluations at random, 100,000 keys", [&] {
+    Measure("a million evaluations at random, 100,000 keys", kEvaluationCount, [&] {
         for (int i = 0; i < kEvaluationCount; ++i)
             sum += curve.Evaluate(KTime(times(random)), &hint);
     });
@@ -79,7 +78,7 @@ void MeasurePlotting() {
         }
     }
 
-    Measure("a rotation of three curves with 10,000 keys each, plotted", [&] {
+    Measure("a rotation of three curves with 10,000 keys each, plotted", kKeyCount, [&] {
         if (!KFCurve_PlotInLayers(node.get(), nullptr, 0, kPlotReplaceCurves, KTime(),
                                   frame * (kKeyCount - 1), frame, nullptr, nullptr, false, nullptr))
             std::puts("The node was not plotted.");
@@ -98,12 +97,11 @@ std::unique_ptr<KFCurveNode> CreateTransformTree() {
 
 void MeasureTrees(const char* what, int keysPerCurve) {
     constexpr int kTreeCount = 100000;
-    const auto getUsedBytes = [] { return mallinfo2().uordblks; };
     std::vector<std::unique_ptr<KFCurveNode>> trees(kTreeCount), copies(kTreeCount);
     std::printf("100,000 transform trees of nine curves, %s\n", what);
 
-    const std::size_t bytesBefore = getUsedBytes();
-    Measure("  making them", [&] {
+    const std::size_t bytesBefore = GetUsedMemory();
+    Measure("  making them", kTreeCount, [&] {
         for (auto& tree : trees) {
             tree = CreateTransformTree();
             double values[9] = {};
@@ -111,12 +109,12 @@ void MeasureTrees(const char* what, int keysPerCurve) {
                 tree->KeyAppend(KTime(key * KTime::kTicksPerSecond), values, false);
         }
     });
-    std::printf("%-64s %10zu bytes\n", "  each", (getUsedBytes() - bytesBefore) / kTreeCount);
-    Measure("  copying them", [&] {
+    PrintFigure("  each", (GetUsedMemory() - bytesBefore) / kTreeCount, "bytes");
+    Measure("  copying them", kTreeCount, [&] {
         for (int i = 0; i < kTreeCount; ++i)
             copies[i].reset(trees[i]->Clone(false));
     });
-    Measure("  destroying both", [&] {
+    Measure("  destroying both", kTreeCount, [&] {
         trees.clear();
         copies.clear();
     });
@@ -131,12 +129,12 @@ void MeasureReading(int channelCount) {
     for (const char* what : {"channels read", "the same channels read again"}) {
         KOza file;
         file.ProjectOpen(text.data(), static_cast<unsigned int>(text.size()), false, true);
-        Measure((std::to_string(channelCount) + " " + what).c_str(), [&] {
+        Measure(std::to_string(channelCount) + " " + what, channelCount, [&] {
             while (KFCurveNodeCreate(&file, &root, false, true, false)) {
             }
         });
     }
-    Measure("  deleted first to last", [&] {
+    Measure("  deleted first to last", channelCount, [&] {
         while (root.GetCount() > 0)
             root.Delete(0);
     });

@@ -6,7 +6,6 @@
 #include "kobject/kmerge.h"
 
 #include <algorithm>
-#include <malloc.h>
 #include <random>
 #include <string>
 #include <vector>
@@ -19,23 +18,22 @@ void MeasureObjects() {
     constexpr int kCount = 20000;
     KEntity entity;
     std::vector<Joint*> joints(kCount);
-    const auto getUsedMemory = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
     for (const char* round : {"", ", again"}) {
         const std::string what = "20,000 objects with 70 properties each";
-        const std::size_t before = getUsedMemory();
-        Measure((what + " made" + round).c_str(), [&] {
+        const std::size_t before = GetUsedMemory();
+        Measure(what + " made" + round, kCount, [&] {
             for (Joint*& joint : joints)
                 joint = new Joint;
         });
-        Measure("the same named \"Joint\" and entered in an entity", [&] {
+        Measure("the same named \"Joint\" and entered in an entity", kCount, [&] {
             for (Joint* joint : joints) {
                 joint->SetObjectName("Joint");
                 entity.ConnectSrc(joint);
             }
         });
-        std::printf("%-64s %10zu bytes\n", "the memory that one takes", (getUsedMemory() - before) / kCount);
+        PrintFigure("the memory that one takes", (GetUsedMemory() - before) / kCount, "bytes");
         entity.Clear();
-        Measure((what + " destroyed" + round).c_str(), [&] {
+        Measure(what + " destroyed" + round, kCount, [&] {
             for (Joint* joint : joints)
                 joint->Destroy();
         });
@@ -53,7 +51,7 @@ void MeasureGraph(int count) {
         for (const Order order : {kFirstToLast, kLastToFirst, kShuffled}) {
             KObject hub;
             std::vector<KObject*> objects(count);
-            Measure((what + (areChildren ? "connected below one parent" : "that share a material")).c_str(),
+            Measure(what + (areChildren ? "connected below one parent" : "that share a material"), count,
                     [&] {
                         for (KObject*& object : objects) {
                             object = new KObject;
@@ -62,7 +60,7 @@ void MeasureGraph(int count) {
                         }
                     });
             int walked = 0;
-            Measure((what + "walked").c_str(), [&] {
+            Measure(what + "walked", count, [&] {
                 for (int i = 0; areChildren && i < hub.GetSrcCount(KObject::ClassId); ++i)
                     walked += hub.GetSrc(i, KObject::ClassId)->GetSrcCount() == 0;
             });
@@ -70,7 +68,7 @@ void MeasureGraph(int count) {
                 std::reverse(objects.begin(), objects.end());
             else if (order == kShuffled)
                 std::shuffle(objects.begin(), objects.end(), std::minstd_rand(1));
-            Measure((what + "destroyed, " + orders[order]).c_str(), [&] {
+            Measure(what + "destroyed, " + orders[order], count, [&] {
                 for (KObject* object : objects)
                     object->Destroy();
             });
@@ -84,18 +82,18 @@ void MeasureNames(int count) {
     const std::string what = std::to_string(count) + " ";
     KEntity entity;
     std::vector<KObject*> objects(count);
-    Measure((what + "members made, all of one name").c_str(), [&] {
+    Measure(what + "members made, all of one name", count, [&] {
         for (KObject*& object : objects) {
             object = new KObject;
             object->SetObjectName("Joint");
             entity.ConnectSrc(object);
         }
     });
-    Measure((what + "members renamed alike").c_str(), [&] {
+    Measure(what + "members renamed alike", count, [&] {
         for (KObject* object : objects)
             object->SetObjectName("Bone");
     });
-    Measure((what + "members destroyed").c_str(), [&] {
+    Measure(what + "members destroyed", count, [&] {
         for (KObject* object : objects)
             object->Destroy();
     });
@@ -103,15 +101,15 @@ void MeasureNames(int count) {
     KObject object, other;
     for (int i = 0; i < count; ++i)
         object.ConnectSrc(&other);
-    Measure((what + "connections of one pair cut").c_str(), [&] {
+    Measure(what + "connections of one pair cut", count, [&] {
         while (object.GetSrcCount() > 0)
             object.DisconnectSrcAt(0);
     });
-    Measure((what + "properties of one name made").c_str(), [&] {
+    Measure(what + "properties of one name made", count, [&] {
         for (int i = 0; i < count; ++i)
             object.CreatePropertyFromType("Size", kPropertyInt);
     });
-    Measure((what + "properties renamed alike").c_str(), [&] {
+    Measure(what + "properties renamed alike", count, [&] {
         for (int i = 0; i < count; ++i)
             object.GetProperty(i)->SetPropertyName("Length", true);
     });
@@ -130,7 +128,7 @@ void MeasureMerge(int count) {
         fresh.ConnectSrc(&child);
     Apply apply;
     KMergeInfo info;
-    Measure(("an object with " + std::to_string(count) + " children merged").c_str(),
+    Measure("an object with " + std::to_string(count) + " children merged", count,
             [&] { fresh.MergeOver(old, KObject::kMergeSources, apply, info); });
 }
 

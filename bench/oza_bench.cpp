@@ -1,17 +1,13 @@
+#include "bench/files.h"
 #include "bench/measure.h"
 
-#include "kbaselib/kalloc.h"
 #include "ozafilesdk/geometry/kozamesh.h"
-#include "ozafilesdk/kozaexporter.h"
-#include "ozafilesdk/kozaimporter.h"
-#include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <malloc.h>
 #include <string>
 #include <vector>
@@ -20,7 +16,7 @@ using namespace ozaplugins_200602;
 
 namespace {
 
-/// Counts what the SDK takes from its memory hooks. The process itself also holds the plain bytes.
+/// Counts what the SDK takes from its memory hooks.
 class Memory {
 public:
     static void Begin() {
@@ -43,8 +39,8 @@ public:
     template <typename Function> static void PrintPeak(Function function) {
         const std::size_t before = sPeak = sUsed;
         function();
-        std::printf("%-64s %10zu MB\n", "    memory in use before", before >> 20);
-        std::printf("%-64s %10zu MB\n", "    memory in use at most", sPeak >> 20);
+        PrintFigure("    memory in use before", before >> 20, "MB");
+        PrintFigure("    memory in use at most", sPeak >> 20, "MB");
     }
 
 private:
@@ -113,68 +109,18 @@ void MakeKeys(KOzaScene& scene, int count) {
     }
 }
 
-// Files.
-
-void Save(KOzaScene& scene, const std::string& path) {
-    KOzaExporter* exporter = scene.GetSdkManager().CreateKOzaExporter();
-    exporter->Initialize(path.c_str());
-    exporter->SetFileFormat(KOzaExporter::eOZABinary);
-    if (!exporter->Export(scene))
-        std::printf("The scene was not written: %s\n", exporter->GetLastErrorString());
-    scene.GetSdkManager().DestroyKOzaExporter(exporter);
-}
-
-void Load(KOzaScene& scene, const std::string& path) {
-    KOzaImporter* importer = scene.GetSdkManager().CreateKOzaImporter();
-    importer->Initialize(path.c_str());
-    if (!importer->Import(scene))
-        std::printf("The scene was not read: %s\n", importer->GetLastErrorString());
-    scene.GetSdkManager().DestroyKOzaImporter(importer);
-}
-
-void WritePlain(const std::string& path, const std::vector<char>& bytes) {
-    std::FILE* file = std::fopen(path.c_str(), "wb");
-    if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size())
-        std::puts("The plain file is short.");
-    std::fclose(file);
-}
-
-void ReadPlain(const std::string& path, std::size_t size) {
-    std::vector<char> bytes(size);
-    std::FILE* file = std::fopen(path.c_str(), "rb");
-    if (std::fread(bytes.data(), 1, size, file) != size)
-        std::puts("The plain file is short.");
-    std::fclose(file);
-}
-
-/// Writes and reads the scene beside the bytes of its file.
 void MeasureScene(const std::string& what, void (*make)(KOzaScene& scene, int count), int count,
-                  const std::string& folder) {
-    const std::string path = folder + "/scene.oza";
-    const std::string plainPath = folder + "/plain";
+                  const std::string& path) {
     KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
     KOzaScene* scene = manager->CreateKOzaScene();
     make(*scene, count);
     const int nodeCount = scene->GetEntity()->GetNodeCount();
-
-    // The first time tells the size.
-    Save(*scene, path);
-    const auto size = static_cast<std::size_t>(std::filesystem::file_size(path));
-    std::vector<char> bytes(size, 'x');
-    Memory::PrintPeak([&] {
-        Compare((what + " written").c_str(), [&] { Save(*scene, path); },
-                (std::to_string(size >> 20) + " MB with fwrite").c_str(),
-                [&] { WritePlain(plainPath, bytes); });
-    });
-    std::vector<char>().swap(bytes);
+    Memory::PrintPeak([&] { Measure(what + " written", count, [&] { Save(*scene, path); }); });
     manager->DestroyKOzaSdkManager();
 
     manager = KOzaSdkManager::CreateKOzaSdkManager();
     scene = manager->CreateKOzaScene();
-    Memory::PrintPeak([&] {
-        Compare((what + " read").c_str(), [&] { Load(*scene, path); }, "the same bytes with fread",
-                [&] { ReadPlain(plainPath, size); });
-    });
+    Memory::PrintPeak([&] { Measure(what + " read", count, [&] { Load(*scene, path); }); });
     if (scene->GetEntity()->GetNodeCount() != nodeCount)
         std::puts("Nodes are missing.");
     manager->DestroyKOzaSdkManager();
@@ -193,16 +139,13 @@ int main(int argc, char** argv) {
                   {"polygons", 1000000, MakePolygons},
                   {"nodes with keys", 10000, MakeKeys}};
 
-    std::string folder = std::filesystem::temp_directory_path() / "ozabenchXXXXXX";
-    if (!mkdtemp(folder.data()))
-        return EXIT_FAILURE;
+    const BenchFolder folder;
     Memory::Begin();
     for (const auto& [name, standardCount, make] : scenes) {
         if (argc > 1 && std::strcmp(argv[1], name) != 0)
             continue;
         const int fullCount = argc > 2 ? std::atoi(argv[2]) : standardCount;
         for (const int count : {fullCount / 2, fullCount})
-            MeasureScene(std::to_string(count) + " " + name, make, count, folder);
+            MeasureScene(std::to_string(count) + " " + name, make, count, folder / "scene.oza");
     }
-    std::filesystem::remove_all(folder);
 }

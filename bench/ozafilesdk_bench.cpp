@@ -5,7 +5,6 @@
 #include "ozafilesdk/scene/kozacharacterpose.h"
 #include "ozafilesdk/scene/kozascene.h"
 
-#include <malloc.h>
 #include <string>
 #include <vector>
 
@@ -24,25 +23,24 @@ void MeasureConstraintSources(int count, bool haveOwnNames) {
         static_cast<KOzaConstraintParent*>(manager->CreateKOzaConstraint("Pull", eConstraintParent));
 
     const std::string what = std::to_string(count) + (haveOwnNames ? " sources " : " sources of one name ");
-    Measure((what + "added to a constraint, with offsets").c_str(), [&] {
+    Measure(what + "added to a constraint, with offsets", count, [&] {
         for (KOzaNode* node : nodes) {
             parent->AddConstraintSource(node, 50);
             parent->SetTranslationOffset(node, {1, 2, 3, 1});
         }
     });
-    Measure((what + "asked for their weights and curves").c_str(), [&] {
+    Measure(what + "asked for their weights and curves", count, [&] {
         for (int i = 0; i < parent->GetConstraintSourceCount(); ++i) {
             KOzaObject* source = parent->GetConstraintSource(i);
             parent->GetSourceWeight(source);
             parent->GetSourceCurve(source, KOzaConstraint::eSourceWeight, parent->GetDefaultTakeNode());
         }
     });
-    Measure((what + "named for a file and back").c_str(), [&] {
+    Measure(what + "named for a file and back", count, [&] {
         parent->NameSourceProperties(true);
         parent->NameSourceProperties(false);
     });
-    Measure((what + "destroyed with their constraint").c_str(),
-            [&] { manager->DestroyKOzaConstraint(parent); });
+    Measure(what + "destroyed with their constraint", count, [&] { manager->DestroyKOzaConstraint(parent); });
     manager->DestroyKOzaSdkManager();
 }
 
@@ -74,21 +72,20 @@ Plain::Plain() {
     }
 }
 
-std::size_t GetUsedMemory() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
-
 void MeasureCharacters() {
     KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
     const std::size_t before = GetUsedMemory();
     const auto* first = new KOzaCharacter(*manager, "Constraint::First");
-    std::printf("%-64s %10zu bytes\n", "the memory that a character takes", GetUsedMemory() - before);
+    PrintFigure("the memory that a character takes", GetUsedMemory() - before, "bytes");
 
+    constexpr int kCount = 2000;
     const auto repeat = [](auto make) {
         return [make] {
-            for (int i = 0; i < 2000; ++i)
+            for (int i = 0; i < kCount; ++i)
                 delete make();
         };
     };
-    Compare("2,000 characters made and destroyed",
+    Compare("2,000 characters made and destroyed", kCount,
             repeat([&] { return new KOzaCharacter(*manager, "Constraint::Character"); }),
             "2,000 plain objects with as many properties and lists", repeat([] { return new Plain; }));
     delete first;
@@ -101,7 +98,7 @@ void MeasurePoses(int count) {
     KOzaScene* scene = manager->CreateKOzaScene();
     const std::size_t before = GetUsedMemory();
     const KOzaCharacterPose& pose = *scene->GetCharacterPose(scene->CreateCharacterPose("Pose"));
-    std::printf("%-64s %10zu bytes\n", "the memory that an empty pose takes", GetUsedMemory() - before);
+    PrintFigure("the memory that an empty pose takes", GetUsedMemory() - before, "bytes");
     KOzaCharacterPose& copy = *scene->GetCharacterPose(scene->CreateCharacterPose("Copy"));
 
     // Limbs of ten bones each.
@@ -113,11 +110,11 @@ void MeasurePoses(int count) {
         parent = node;
     }
     const std::string what = std::to_string(count) + " nodes of a pose ";
-    Measure((what + "copied").c_str(), [&] { copy = pose; });
-    Measure((what + "found by name").c_str(), [&] {
+    Measure(what + "copied", count, [&] { copy = pose; });
+    Measure(what + "found by name", count, [&] {
         KOzaCharacterPose::CopyCharacter(pose.GetCharacter(), copy.GetCharacter(), copy.GetRootNode());
     });
-    Measure((what + "destroyed").c_str(), [&] { copy.Reset(); });
+    Measure(what + "destroyed", count, [&] { copy.Reset(); });
     manager->DestroyKOzaSdkManager();
 }
 

@@ -1,11 +1,12 @@
+#include "bench/files.h"
 #include "bench/joint.h"
 #include "bench/measure.h"
 
-#include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <cstring>
-#include <malloc.h>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -20,8 +21,6 @@ enum EShape { eFlat, eTree, eChain };
 int GetParent(EShape shape, int node) {
     return shape == eFlat ? 0 : shape == eChain ? node - 1 : (node - 1) / 4;
 }
-
-std::size_t GetUsedMemory() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
 
 /// One scene from the cradle to the grave. The nodes have one name, a transform, and in a second take a
 /// translation with two keys on each axis.
@@ -96,24 +95,88 @@ void MeasureScene(const char* name, EShape shape, int count) {
     SceneRun run(shape, count);
 
     std::vector<Joint*> objects(count);
-    Compare((what + "built").c_str(), [&] { run.Build(); }, "as many objects with 70 properties",
-            [&] {
-                for (Joint*& object : objects)
-                    object = new Joint;
-            });
+    Compare(
+        what + "built", count, [&] { run.Build(); }, "as many objects with 70 properties",
+        [&] {
+            for (Joint*& object : objects)
+                object = new Joint;
+        });
     for (Joint* object : objects)
         object->Destroy();
-    Compare((what + "all matrices").c_str(), [&] { run.Evaluate(); }, "as many matrix products",
-            [&] { run.Multiply(); });
-    std::printf("%-64s %10zu bytes\n", "the memory that one takes", (GetUsedMemory() - before) / count);
-    Measure((what + "half of them moved to another scene").c_str(), [&] { run.Move(); });
-    Measure((what + "cleared").c_str(), [&] { run.Clear(); });
+    Compare(
+        what + "all matrices", count, [&] { run.Evaluate(); }, "as many matrix products",
+        [&] { run.Multiply(); });
+    PrintFigure("the memory that one takes", (GetUsedMemory() - before) / count, "bytes");
+    Measure(what + "half of them moved to another scene", count / 2, [&] { run.Move(); });
+    Measure(what + "cleared", count, [&] { run.Clear(); });
+}
+
+// Scenes as drawings and game levels have them.
+
+KOzaMesh* MakeCube(KOzaSdkManager& manager) {
+    constexpr int kSides[][4] = {{0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4},
+                                 {2, 6, 7, 3}, {0, 2, 3, 1}, {4, 5, 7, 6}};
+    KOzaMesh* mesh = manager.CreateKOzaMesh();
+    mesh->InitControlPoints(8);
+    for (int i = 0; i < 8; ++i)
+        mesh->GetControlPoints()[i].Set(i & 1, i >> 1 & 1, i >> 2, 1);
+    for (const auto& side : kSides) {
+        mesh->BeginPolygon(-1, -1, -1);
+        for (const int point : side)
+            mesh->AddPolygon(point, -1);
+    }
+    mesh->InitNormals(mesh->GetPolygonVertexCount());
+    for (int i = 0; i < mesh->GetNormalsCount(); ++i)
+        mesh->GetNormals()[i][i / 8] = i / 4 % 2 ? 1 : -1;
+    return mesh;
+}
+
+/// The most memory that the process had so far, all of its libraries included.
+std::size_t GetPeakMemory() {
+    std::ifstream status("/proc/self/status");
+    for (std::string field; status >> field;) {
+        std::size_t kilobytes = 0;
+        if (field == "VmPeak:" && status >> kilobytes)
+            return kilobytes << 10;
+    }
+    return 0;
+}
+
+/// Nodes with the default take and a cube each. 100,000 of them are to fit into 1,200 MB of the 32-bit
+/// process.
+void MeasureCubes(int count) {
+    const std::string what = std::to_string(count) + " nodes with a cube each: ";
+    const BenchFolder folder;
+    const std::string path = folder / "cubes.oza";
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* scene = manager->CreateKOzaScene();
+    Measure(what + "made", count, [&] {
+        for (int i = 0; i < count; ++i) {
+            KOzaNode* node = manager->CreateKOzaNode(("Cube " + std::to_string(i)).c_str());
+            node->SetNodeAttribute(MakeCube(*manager));
+            scene->GetRootNode()->AddChild(node);
+        }
+    });
+    PrintFigure("the memory that one takes", GetUsedMemory() / count, "bytes");
+    Measure(what + "saved", count, [&] { Save(*scene, path); });
+    Measure(what + "destroyed", count, [&] { manager->DestroyKOzaSdkManager(); });
+
+    manager = KOzaSdkManager::CreateKOzaSdkManager();
+    scene = manager->CreateKOzaScene();
+    Measure(what + "loaded", count, [&] { Load(*scene, path); });
+    if (scene->GetRootNode()->GetChildCount() != count)
+        std::puts("Nodes are missing.");
+    manager->DestroyKOzaSdkManager();
+    PrintFigure("the most memory of the process", GetPeakMemory() >> 20, "MB");
 }
 
 } // namespace
 
-/// Runs all shapes, or the one that is named.
+/// Runs the cubes and all shapes, or what is named.
 int main(int argc, char** argv) {
+    // These come first: a process never shows less than its peak.
+    if (argc < 2 || std::strcmp(argv[1], "cubes") == 0)
+        MeasureCubes(100000);
     constexpr struct {
         const char* Name;
         EShape Shape;

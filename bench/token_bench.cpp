@@ -1,10 +1,9 @@
+#include "bench/files.h"
 #include "bench/measure.h"
 
 #include "kbaselib/kbaselib.h"
 #include "token/iozaobject.h"
 
-#include <cstdlib>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -14,60 +13,35 @@ using namespace ozaplugins_200602_KOzaObject;
 
 namespace {
 
-/// One binary field of ten million doubles, beside the bytes of its file written and read as they are.
-void MeasureDoubles(const std::string& folder) {
-    constexpr unsigned int kCount = 10000000;
-    constexpr std::size_t kFileSize = kCount * (1 + sizeof(double));
-    const std::string plainPath = folder + "/plain";
-    const std::string projectPath = folder + "/doubles.oza";
-    std::vector<double> values(kCount);
+/// One large binary field.
+void MeasureDoubles(const std::string& path) {
+    constexpr unsigned int kThousands = 10000;
+    constexpr unsigned int kCount = 1000 * kThousands;
+    std::vector<double> values(kCount), readBack(kCount);
     for (unsigned int i = 0; i < kCount; ++i)
         values[i] = i * 0.1;
-    const std::vector<char> bytes(kFileSize, 'x');
 
-    Compare(
-        "ten million doubles written as a field",
-        [&] {
-            KOza file;
-            file.ProjectCreate(projectPath.c_str(), true);
-            file.FieldWriteBegin("Values");
-            file.FieldWriteDn(values.data(), kCount);
-            file.FieldWriteEnd();
-            if (!file.ProjectClose())
-                std::puts("The file was not written.");
-        },
-        "the same bytes with fwrite",
-        [&] {
-            std::FILE* file = std::fopen(plainPath.c_str(), "wb");
-            std::fwrite(bytes.data(), 1, kFileSize, file);
-            std::fclose(file);
-        });
-
-    std::vector<double> readBack;
-    Compare(
-        "the field read back",
-        [&] {
-            KOza file;
-            file.ProjectOpen(projectPath.c_str(), false, true);
-            file.FieldReadBegin("Values");
-            readBack.resize(kCount);
-            file.FieldReadDn(readBack.data(), kCount);
-        },
-        "the same bytes with fread",
-        [&] {
-            std::vector<char> plain(kFileSize);
-            std::FILE* file = std::fopen(plainPath.c_str(), "rb");
-            if (std::fread(plain.data(), 1, kFileSize, file) != kFileSize)
-                std::puts("The plain file is short.");
-            std::fclose(file);
-        });
+    Measure("10,000 times a thousand doubles written as one field", kThousands, [&] {
+        KOza file;
+        file.ProjectCreate(path.c_str(), true);
+        file.FieldWriteBegin("Values");
+        file.FieldWriteDn(values.data(), kCount);
+        file.FieldWriteEnd();
+        if (!file.ProjectClose())
+            std::puts("The file was not written.");
+    });
+    Measure("the field read back", kThousands, [&] {
+        KOza file;
+        file.ProjectOpen(path.c_str(), false, true);
+        file.FieldReadBegin("Values");
+        file.FieldReadDn(readBack.data(), kCount);
+    });
     if (readBack != values)
         std::puts("The values differ.");
 }
 
 /// Many small blocks, each entered and read.
-void MeasureBlocks(const std::string& folder, int count) {
-    const std::string path = folder + "/blocks.oza";
+void MeasureBlocks(const std::string& path, int count) {
     KOza file;
     file.ProjectCreate(path.c_str(), true);
     for (int i = 0; i < count; ++i) {
@@ -78,7 +52,7 @@ void MeasureBlocks(const std::string& folder, int count) {
     file.ProjectClose();
 
     long long sum = 0;
-    Measure((std::to_string(count) + " small blocks opened and walked").c_str(), [&] {
+    Measure(std::to_string(count) + " small blocks opened and walked", count, [&] {
         file.ProjectOpen(path.c_str(), false, true);
         while (file.FieldReadBegin("Model")) {
             if (file.FieldReadBlockBegin()) {
@@ -94,7 +68,7 @@ void MeasureBlocks(const std::string& folder, int count) {
 }
 
 /// The properties of many small objects, or of one large one, read in the order of the list and against it.
-void MeasureProperties(const std::string& folder, int objectCount, int propertyCount) {
+void MeasureProperties(const std::string& path, int objectCount, int propertyCount) {
     KObject object;
     KArrayTemplate<KProperty*> properties, reversed;
     for (int i = 0; i < propertyCount; ++i)
@@ -103,7 +77,6 @@ void MeasureProperties(const std::string& folder, int objectCount, int propertyC
     for (int i = propertyCount - 1; i >= 0; --i)
         reversed.Add(properties[i]);
 
-    const std::string path = folder + "/properties.oza";
     IOzaObject* file = KOzaObjectCreate();
     file->ProjectCreate(path.c_str(), true);
     for (int i = 0; i < objectCount; ++i)
@@ -114,7 +87,7 @@ void MeasureProperties(const std::string& folder, int objectCount, int propertyC
         file->ProjectOpen(path.c_str(), false, true);
         const std::string what = std::to_string(objectCount) + " x " + std::to_string(propertyCount) +
                                  " properties read" + (list == &reversed ? " in reverse" : "");
-        Measure(what.c_str(), [&] {
+        Measure(what, double(objectCount) * propertyCount, [&] {
             for (int i = 0; i < objectCount; ++i)
                 file->FieldReadPropertiesList(*list, &object);
         });
@@ -126,16 +99,14 @@ void MeasureProperties(const std::string& folder, int objectCount, int propertyC
 } // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "tokenbenchXXXXXX";
-    if (!mkdtemp(folder.data()))
-        return EXIT_FAILURE;
-    MeasureDoubles(folder);
+    const BenchFolder folder;
+    const std::string path = folder / "file.oza";
+    MeasureDoubles(path);
     for (const int count : {100000, 200000, 400000})
-        MeasureBlocks(folder, count);
+        MeasureBlocks(path, count);
     KBaseLib_Init();
-    MeasureProperties(folder, 10000, 70);
+    MeasureProperties(path, 10000, 70);
     for (const int count : {50000, 100000, 200000})
-        MeasureProperties(folder, 1, count);
+        MeasureProperties(path, 1, count);
     KBaseLib_Terminate();
-    std::filesystem::remove_all(folder);
 }

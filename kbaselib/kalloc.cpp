@@ -71,6 +71,8 @@ bool OzaSdkHoldReserve() {
 
 bool OzaSdkIsMemoryLow() { return gIsMemoryLow; }
 
+KSdkReserve::~KSdkReserve() { gIsMemoryLow = mWasMemoryLow || IsMemoryLow(); }
+
 void SetMallocHandler(void* (*handler)(std::size_t)) {
     ReleaseReserve();
     malloc_handler = handler;

@@ -19,7 +19,8 @@
 ///   this way.
 /// - Long work calls OzaSdkHoldReserve() before it starts, and asks OzaSdkIsMemoryLow() between two
 ///   objects.
-///   When memory is low it stops with an error and takes back what it made.
+///   When memory is low it stops with an error and takes back what it made. A step that may be part of longer
+///   work does the same with a KSdkReserve.
 /// - A standard container without memory throws std::bad_alloc. The outermost operation catches it, see
 ///   kWithoutMemory, so that no caller of the SDK meets it.
 namespace ozaplugins_200602 {
@@ -46,6 +47,23 @@ bool OzaSdkHoldReserve();
 
 /// Whether one of these has had to ask twice, or found no memory at all, since the reserve was held last.
 bool OzaSdkIsMemoryLow();
+
+/// Holds the reserve for a step that may be part of longer work. An earlier shortage is not forgotten: once
+/// the object is gone, OzaSdkIsMemoryLow() tells of it again.
+class KSdkReserve {
+public:
+    KSdkReserve() : mWasMemoryLow(OzaSdkIsMemoryLow()), mIsHeld(OzaSdkHoldReserve()) {}
+    ~KSdkReserve();
+    KSdkReserve(const KSdkReserve&) = delete;
+    KSdkReserve& operator=(const KSdkReserve&) = delete;
+
+    /// Whether memory was short in this step, so that what it made may lack something.
+    bool IsMemoryLow() const { return !mIsHeld || OzaSdkIsMemoryLow(); }
+
+private:
+    bool mWasMemoryLow;
+    bool mIsHeld;
+};
 
 /// Handlers are stored unchecked and serve every later call, also for blocks that older handlers gave out.
 /// What is held back goes back to the old ones first; whoever starts long work holds it anew.

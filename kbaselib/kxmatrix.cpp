@@ -133,4 +133,12 @@ bool KOzaXMatrix::operator==(const KOzaXMatrix& other) const {
     return true;
 }
 
+KOzaVector4 GetExactR(const KOzaXMatrix& matrix) {
+    KgeRMatrix rotation;
+    KOzaVector4 angles, scaling;
+    KmAtoRS(rotation, scaling, matrix, true);
+    KmRtoVord(angles, rotation, 0);
+    return angles;
+}
+
 } // namespace ozaplugins_200602

@@ -90,4 +90,8 @@ private:
     KgeAMatrix mRows;
 };
 
+/// The angles of a transform that must come back as it was: GetR rounds them where the transform turns by
+/// nearly 90 degrees about Y.
+KOzaVector4 GetExactR(const KOzaXMatrix& matrix);
+
 } // namespace ozaplugins_200602

@@ -91,8 +91,8 @@ public:
     KOzaLink::ELinkMode mLinkMode = KOzaLink::ELinkMode(0);
     KString mUserDataID;
     KString mUserData;
-    KArrayTemplate<int> mControlPointIndices{256};
-    KArrayTemplate<double> mControlPointWeights{256};
+    KArrayTemplate<int> mControlPointIndices;
+    KArrayTemplate<double> mControlPointWeights;
     KOzaXMatrix mTransform;
     KOzaXMatrix mTransformLink;
     KOzaXMatrix mTransformAssociateModel;

@@ -70,7 +70,7 @@ void KOzaGeometry::SetEntity(KOzaEntity* entity) {
 
 // Links.
 
-KOzaLink* KOzaGeometry::GetLink(int index) {
+KOzaLink* KOzaGeometry::GetLink(int index) const {
     if (!mLinks.ValidateIndex(index))
         mError.SetLastErrorID(eOutOfRange);
     return mLinks[index];

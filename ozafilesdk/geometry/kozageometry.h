@@ -31,7 +31,7 @@ public:
     // Links. Out of range is error 0.
 
     int GetLinkCount() const { return mLinks.GetCount(); }
-    KOzaLink* GetLink(int index);
+    KOzaLink* GetLink(int index) const;
     /// The index; -1 for null.
     int AddLink(KOzaLink* link);
     /// These two only forget links.
@@ -54,7 +54,7 @@ public:
     // Shapes.
 
     int GetShapeCount() const { return mShapes.GetCount(); }
-    KOzaShape* GetShape(int index);
+    KOzaShape* GetShape(int index) const;
     const char* GetShapeName(int index);
     /// What the shape's channel is called.
     const char* GetShapeChannelName(int index);
@@ -145,7 +145,7 @@ private:
     ozaplugins_200602_KBaselib::KCharPtrSet mTakenShapeNames;
     ozaplugins_200602_KBaselib::KCharPtrSet mTakenChannelNames;
     KOzaXMatrix mPivot;
-    KError mError;
+    mutable KError mError;
 };
 
 } // namespace ozaplugins_200602

@@ -31,7 +31,7 @@ public:
     void Copy(const KOzaGeometryBase& source);
 
 protected:
-    KArrayTemplate<KOzaVector4> mControlPoints{256};
+    KArrayTemplate<KOzaVector4> mControlPoints;
 };
 
 } // namespace ozaplugins_200602

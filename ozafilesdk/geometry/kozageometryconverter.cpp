@@ -4,7 +4,6 @@
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
-#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
 #include <numeric>
@@ -40,16 +39,24 @@ bool KOzaGeometryConverter::ConvertPatchToNurbInPlace(KOzaNode* node) {
 /// Puts a converted geometry in the place of the one that it was made from. Its shapes are those of the old
 /// one, in the same order, though some may be missing.
 bool KOzaGeometryConverter::ReplaceGeometry(KOzaNode& node, KOzaGeometry* replacement) {
-    if (!replacement)
+    const KSdkReserve reserve;
+    const int takeCount = node.GetTakeNodeCount();
+    KArrayTemplate<KFCurveNode*> channels;
+    if (replacement)
+        channels.Resize(replacement->GetShapeCount() * takeCount);
+    if (!TakeWhole(replacement, reserve))
         return false;
 
-    // The channels of the shapes leave the node with the old geometry.
+    // The channels of the shapes would leave the node with the old geometry.
     KOzaGeometry* old = node.GetGeometry();
-    KArrayTemplate<KFCurve*> curves;
-    for (int shape = 0; shape < old->GetShapeCount(); ++shape) {
-        for (int take = 0; take < node.GetTakeNodeCount(); ++take) {
-            const KFCurve* curve = old->GetShapeChannel(node.GetTakeNode(take), shape);
-            curves.Add(curve ? curve->Copy() : nullptr);
+    for (int shape = 0, oldShape = 0; shape < replacement->GetShapeCount(); ++shape, ++oldShape) {
+        while (std::strcmp(replacement->GetShapeName(shape), old->GetShapeName(oldShape)) != 0)
+            ++oldShape;
+        for (int take = 0; take < takeCount; ++take) {
+            KFCurveNode* channel = old->GetShapeCurveNode(node.GetTakeNode(take), oldShape);
+            if (channel)
+                channel->GetParent()->Remove(channel->GetParent()->Find(channel));
+            channels[shape * takeCount + take] = channel;
         }
     }
 
@@ -58,22 +65,18 @@ bool KOzaGeometryConverter::ReplaceGeometry(KOzaNode& node, KOzaGeometry* replac
     replacement->SetEntity(node.GetEntity());
     node.SetNodeAttribute(replacement);
 
-    int index = 0;
-    for (int shape = 0; shape < old->GetShapeCount(); ++shape) {
-        const char* name = replacement->GetShapeName(index);
-        if (!name || std::strcmp(name, old->GetShapeName(shape)) != 0)
+    // They take the places, and the names, of the new ones.
+    for (int i = 0; i < channels.GetCount(); ++i) {
+        if (!channels[i])
             continue;
-        for (int take = 0; take < node.GetTakeNodeCount(); ++take) {
-            const KFCurve* curve = curves[shape * node.GetTakeNodeCount() + take];
-            KFCurve* channel = replacement->GetShapeChannel(node.GetTakeNode(take), index);
-            if (curve && channel)
-                channel->CopyFrom(*curve);
+        const KOzaTakeNode* takeNode = node.GetTakeNode(i % takeCount);
+        if (KFCurveNode* newChannel = replacement->GetShapeCurveNode(takeNode, i / takeCount)) {
+            channels[i]->SetNameInfo(newChannel->GetNameInfo());
+            takeNode->GetKFCurveNode()->Delete(newChannel);
         }
-        ++index;
+        takeNode->GetKFCurveNode()->AddNew(channels[i]);
     }
     node.BindDefaultTake();
-
-    DeleteAndClear(curves);
     mManager.DestroyKOzaNodeAttribute(old);
     return true;
 }
@@ -168,6 +171,7 @@ void AddPolygonDataOfLayers(const KOzaLayerContainer& container, const KOzaLayer
 } // namespace
 
 KOzaMesh* KOzaGeometryConverter::TriangulateMesh(KOzaMesh* mesh) {
+    const KSdkReserve reserve;
     KOzaMesh* triangles = mesh ? mManager.CreateKOzaMesh() : nullptr;
     if (!triangles)
         return nullptr;
@@ -180,11 +184,13 @@ KOzaMesh* KOzaGeometryConverter::TriangulateMesh(KOzaMesh* mesh) {
     int fixedCorners[kFixedCount];
     KArrayTemplate<int> manyCorners;
     int firstCorner = 0;
-    for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
+    for (int polygon = 0; polygon < mesh->GetPolygonCount() && !reserve.IsMemoryLow(); ++polygon) {
         const int size = mesh->GetPolygonSize(polygon);
         int* corners = fixedCorners;
         if (3 * (size - 2) > kFixedCount) {
             manyCorners.SetCount(3 * (size - 2));
+            if (manyCorners.GetCount() < 3 * (size - 2))
+                break;
             corners = manyCorners.GetArray();
         }
 
@@ -198,7 +204,7 @@ KOzaMesh* KOzaGeometryConverter::TriangulateMesh(KOzaMesh* mesh) {
             UpdatePolygonVertex(triangles, mesh, polygon, firstCorner, corners);
         firstCorner += size;
     }
-    return triangles;
+    return TakeWhole(triangles, reserve);
 }
 
 void KOzaGeometryConverter::ClearPolygonVertex(KOzaMesh* mesh) {

@@ -3,6 +3,7 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/geometry/kozapatch.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 namespace ozaplugins_200602 {
 
@@ -12,8 +13,9 @@ class KOzaWeightedMapping;
 /// Turns geometry from one form into another, and carries along what hangs on it: layers, links, shapes, and
 /// their animation.
 ///
-/// What is made belongs to the manager. A conversion that cannot be made answers null or false and changes
-/// nothing. The operations "in place" put the result on the node and destroy what was there.
+/// What is made belongs to the manager. A conversion that cannot be made, or finds no memory for all of it,
+/// answers null or false and changes nothing. The operations "in place" put the result on the node and
+/// destroy what was there.
 class KOzaGeometryConverter : public KOzaManaged {
 public:
     explicit KOzaGeometryConverter(KOzaSdkManager& manager) : mManager(manager) {}
@@ -28,7 +30,8 @@ public:
     KOzaMesh* TriangulateMesh(KOzaMesh* mesh);
 
     /// Gives every corner a control point of its own, so that normals by polygon vertex become normals by
-    /// control point. The mesh and all its shapes need one normal for each corner.
+    /// control point. The mesh and all its shapes need one normal for each corner. The mesh itself changes:
+    /// when memory ends meanwhile, which OzaSdkIsMemoryLow() tells, it lacks something.
     bool EmulateNormalsByPolygonVertex(KOzaMesh* mesh);
 
     // The steps of a triangulation: empty what the copy has for each corner or polygon, and after each
@@ -95,6 +98,13 @@ public:
     void InitializeWeightInNormals(KOzaLayerContainer* container);
 
 private:
+    /// Answers the result of a conversion, or null: one for which memory was short is destroyed.
+    template <typename Geometry> Geometry* TakeWhole(Geometry* result, const KSdkReserve& reserve) {
+        if (!result || !reserve.IsMemoryLow())
+            return result;
+        mManager.DestroyKOzaNodeAttribute(result);
+        return nullptr;
+    }
     bool ReplaceGeometry(KOzaNode& node, KOzaGeometry* replacement);
     KOzaMesh* Tessellate(KOzaSurface& surface, KOZASurfaceEvaluator& evaluator);
     bool EvaluatePoints(KOzaGeometryBase& destination, KOZASurfaceEvaluator& evaluator,

@@ -1,7 +1,6 @@
 #include "ozafilesdk/geometry/kozageometryconverter.h"
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozaweightedmapping.h"
-#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <algorithm>
 #include <cmath>

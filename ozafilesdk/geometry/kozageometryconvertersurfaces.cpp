@@ -3,7 +3,6 @@
 #include "ozafilesdk/geometry/kozanurbsurfaceevaluator.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/geometry/kozaweightedmapping.h"
-#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <algorithm>
 
@@ -12,7 +11,8 @@ namespace ozaplugins_200602 {
 // Tessellation.
 
 KOzaMesh* KOzaGeometryConverter::TriangulatePatch(KOzaPatch* patch) {
-    if (!patch)
+    const KSdkReserve reserve;
+    if (!patch || reserve.IsMemoryLow())
         return nullptr;
     KOZASurfaceEvaluator* evaluator =
         OZACreateGeneralUniformSurface(patch->GetPatchUType(), patch->GetPatchVType());
@@ -24,7 +24,8 @@ KOzaMesh* KOzaGeometryConverter::TriangulatePatch(KOzaPatch* patch) {
 }
 
 KOzaMesh* KOzaGeometryConverter::TriangulateNurb(KOzaNurb* nurb) {
-    if (!nurb)
+    const KSdkReserve reserve;
+    if (!nurb || reserve.IsMemoryLow())
         return nullptr;
     KOZANURBSurfaceEvaluator* evaluator =
         KOZANURBSurfaceEvaluatorCreate(nurb->GetUOrder(), nurb->GetVOrder());
@@ -40,13 +41,14 @@ KOzaMesh* KOzaGeometryConverter::TriangulateNurb(KOzaNurb* nurb) {
     evaluator->SetAuxSourceArray(KOZANURBSurfaceEvaluator::kKnotsV, nurb->GetVKnotVector(),
                                  nurb->GetVKnotCount());
 
-    KOzaMesh* mesh = Tessellate(*nurb, *evaluator);
+    KOzaMesh* mesh = reserve.IsMemoryLow() ? nullptr : Tessellate(*nurb, *evaluator);
     evaluator->Destroy();
     return mesh;
 }
 
 /// Samples a surface with an evaluator that knows its curves.
 KOzaMesh* KOzaGeometryConverter::Tessellate(KOzaSurface& surface, KOZASurfaceEvaluator& evaluator) {
+    const KSdkReserve reserve;
     if (surface.GetUCount() < 1 || !surface.HasGridPoints(surface))
         return nullptr;
     evaluator.SetEvaluationStepU(std::max(surface.GetUStep(), 1));
@@ -63,20 +65,22 @@ KOzaMesh* KOzaGeometryConverter::Tessellate(KOzaSurface& surface, KOZASurfaceEva
     const bool hasLinks = surface.GetLinkCount() > 0;
     KOzaWeightedMapping mapping(hasLinks ? surface.GetControlPointsCount() : 0, hasLinks ? x * y : 0);
     KOzaMesh* mesh = CreateMeshFromParametricSurface(&surface);
-    if (!EvaluatePoints(*mesh, evaluator, hasLinks ? &mapping : nullptr)) {
+    if (!mesh || !EvaluatePoints(*mesh, evaluator, hasLinks ? &mapping : nullptr)) {
         mManager.DestroyKOzaNodeAttribute(mesh);
         return nullptr;
     }
     ConvertShapes(&surface, mesh, &evaluator, surface.GetUCount(), surface.GetVCount());
     ConvertLinks(&surface, mesh, &mapping);
     TriangulateContinuousSurface(mesh, &evaluator, x, y, false);
-    return mesh;
+    return TakeWhole(mesh, reserve);
 }
 
 KOzaMesh* KOzaGeometryConverter::CreateMeshFromParametricSurface(const KOzaGeometry* geometry) {
     KOzaMesh* mesh = mManager.CreateKOzaMesh();
-    mesh->CopyLayers(geometry);
-    mesh->CopyPivot(geometry);
+    if (mesh) {
+        mesh->CopyLayers(geometry);
+        mesh->CopyPivot(geometry);
+    }
     return mesh;
 }
 
@@ -98,14 +102,17 @@ bool KOzaGeometryConverter::EvaluatePoints(KOzaGeometryBase& destination, KOZASu
 
 void KOzaGeometryConverter::ConvertShapes(KOzaGeometry* source, KOzaGeometry* destination,
                                           KOZASurfaceEvaluator* evaluator, int uCount, int vCount) {
+    const KSdkReserve reserve;
     const std::int64_t pointCount = std::int64_t(uCount) * vCount;
-    for (int i = 0; pointCount > 0 && i < source->GetShapeCount(); ++i) {
+    for (int i = 0; pointCount > 0 && i < source->GetShapeCount() && !reserve.IsMemoryLow(); ++i) {
         const KOzaShape& sourceShape = *source->GetShape(i);
         if (sourceShape.GetControlPointsCount() < pointCount)
             continue;
         evaluator->SetSourceArray(sourceShape.GetControlPoints()[0], uCount, vCount);
 
         KOzaShape* shape = mManager.CreateKOzaShape();
+        if (!shape)
+            return;
         shape->CopyLayers(&sourceShape);
         if (!EvaluatePoints(*shape, *evaluator, nullptr) ||
             destination->AddShape(shape, source->GetShapeName(i), source->GetShapeChannelName(i)) < 0)
@@ -212,7 +219,10 @@ KOzaNurb* KOzaGeometryConverter::CreateNurbFromPatch(KOzaPatch* patch) {
     if (!u || !v || !patch->HasGridPoints(*patch))
         return nullptr;
 
+    const KSdkReserve reserve;
     KOzaNurb* nurb = mManager.CreateKOzaNurb();
+    if (!nurb)
+        return nullptr;
     nurb->SetOrder(u->Order, v->Order);
     nurb->InitControlPoints(patch->GetUCount(), patch->GetUClosed() ? u->ClosedType : KOzaNurb::eOpen,
                             patch->GetVCount(), patch->GetVClosed() ? v->ClosedType : KOzaNurb::eOpen);
@@ -232,7 +242,7 @@ KOzaNurb* KOzaGeometryConverter::CreateNurbFromPatch(KOzaPatch* patch) {
     nurb->CopyShapes(patch);
     nurb->CopyLayers(patch);
     nurb->CopyPivot(patch);
-    return nurb;
+    return TakeWhole(nurb, reserve);
 }
 
 KOzaNurb* KOzaGeometryConverter::ConvertPatchToNurb(KOzaPatch* patch) {
@@ -262,7 +272,10 @@ void KOzaGeometryConverter::CheckForZeroWeightInShape(KOzaGeometry* geometry) {
 KOzaNurb* KOzaGeometryConverter::FlipNurb(const KOzaNurb* nurb, bool swapUV, bool swapLinks) {
     if (!nurb)
         return nullptr;
+    const KSdkReserve reserve;
     KOzaNurb* flipped = mManager.CreateKOzaNurb();
+    if (!flipped)
+        return nullptr;
     *flipped = *nurb;
     if (swapUV)
         flipped->SwapUV();
@@ -274,7 +287,7 @@ KOzaNurb* KOzaGeometryConverter::FlipNurb(const KOzaNurb* nurb, bool swapUV, boo
             point = nurb->GetSwappedPoint(point);
         }
     }
-    return flipped;
+    return TakeWhole(flipped, reserve);
 }
 
 } // namespace ozaplugins_200602

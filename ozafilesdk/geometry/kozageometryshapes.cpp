@@ -65,7 +65,7 @@ void RenameChannels(KFCurveNode& root, const KArrayTemplate<const char*>& names,
 
 // The shapes.
 
-KOzaShape* KOzaGeometry::GetShape(int index) {
+KOzaShape* KOzaGeometry::GetShape(int index) const {
     if (!mShapes.ValidateIndex(index))
         mError.SetLastErrorID(eOutOfRange);
     return mShapes[index];

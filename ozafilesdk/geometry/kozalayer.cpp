@@ -153,7 +153,12 @@ KOzaLayer& KOzaLayer::operator=(const KOzaLayer& source) {
     if (this == &source)
         return *this;
     Clear();
-    source.VisitElements([this]<typename Element>(Element& element) { GetOrCreate<Element>() = element; });
+    source.VisitElements([this]<typename Element>(Element& element) {
+        if (auto* copy = new Element) {
+            Set(copy);
+            *copy = element;
+        }
+    });
     return *this;
 }
 

@@ -17,10 +17,15 @@ namespace {
 /// Layer numbers come from files, and all layers before one exist as well.
 constexpr int kMaxLayerCount = 65536;
 
-int GetDistinctCount(const KArrayTemplate<int>& indices) {
-    KArrayTemplate<int> sorted(indices);
-    std::sort(sorted.begin(), sorted.end());
-    return static_cast<int>(std::unique(sorted.begin(), sorted.end()) - sorted.begin());
+/// How many different numbers there are, up to a limit at which the search ends.
+int GetDistinctCount(const KArrayTemplate<int>& indices, int limit) {
+    KSet found;
+    for (int i = 0; i < indices.GetCount() && found.GetCount() < limit; ++i) {
+        const auto key = static_cast<std::uintptr_t>(indices[i]);
+        if (!found.Get(key))
+            found.Add(key, 1);
+    }
+    return found.GetCount();
 }
 
 } // namespace
@@ -42,15 +47,19 @@ void KOzaLayerContainer::ObjectDestroyed(KOzaManaged& object) {
 
 int KOzaLayerContainer::CreateLayer() {
     auto* layer = new KOzaLayer;
-    layer->SetEntity(mEntity);
-    return mLayers.Add(layer);
+    const int index = layer ? mLayers.Add(layer) : -1;
+    if (index < 0)
+        delete layer;
+    else
+        layer->SetEntity(mEntity);
+    return index;
 }
 
 void KOzaLayerContainer::ClearLayers() { DeleteAndClear(mLayers); }
 
 KOzaLayer* KOzaLayerContainer::GetOrCreateLayer(int index) {
-    while (mLayers.GetCount() <= index && index < kMaxLayerCount)
-        CreateLayer();
+    while (mLayers.GetCount() <= index && index < kMaxLayerCount && CreateLayer() >= 0) {
+    }
     return GetLayer(index);
 }
 
@@ -85,8 +94,10 @@ void KOzaLayerContainer::CopyLayers(const KOzaLayerContainer* source) {
     if (!source || source == this)
         return;
     ClearLayers();
-    for (const KOzaLayer* layer : source->mLayers)
-        *GetLayer(CreateLayer()) = *layer;
+    for (const KOzaLayer* layer : source->mLayers) {
+        if (KOzaLayer* copy = GetLayer(CreateLayer()))
+            *copy = *layer;
+    }
 }
 
 // The scene.
@@ -138,7 +149,7 @@ int GetMediaCount(const KOzaLayerContainer& container, unsigned layer) {
     if (!element)
         return 0;
     return element->mReferenceMode == KOzaLayerElement::eIndex
-               ? std::min(GetDistinctCount(element->mIndexArray), GetConnectedCount<Media>(container))
+               ? GetDistinctCount(element->mIndexArray, GetConnectedCount<Media>(container))
                : element->mDirectArray.GetCount();
 }
 

@@ -140,8 +140,8 @@ void KOzaLink::AddControlPointIndex(int index, double weight) {
 }
 
 void KOzaLink::RenumberControlPoints(const KOzaPointCopies& copies) {
-    KArrayTemplate<int> indices(256);
-    KArrayTemplate<double> weights(256);
+    KArrayTemplate<int> indices;
+    KArrayTemplate<double> weights;
     const auto add = [&](int entry, int copy) {
         if (weights.Add(mWeights[entry]) >= 0 && indices.Add(copies.GetCopy(mIndices[entry], copy)) < 0)
             weights.SetCount(indices.GetCount());
@@ -164,7 +164,7 @@ void KOzaLink::RenumberControlPoints(const KOzaPointCopies& copies) {
 
 void KOzaLink::Transform::SetMatrix(const KOzaXMatrix& matrix) {
     T = matrix.GetT();
-    R = matrix.GetR();
+    R = GetExactR(matrix);
     S = matrix.GetS();
 }
 

@@ -144,8 +144,8 @@ private:
     Transform mTransformLink;
     Transform mTransformAssociateModel;
     Transform mTransformParent;
-    KArrayTemplate<int> mIndices{256};
-    KArrayTemplate<double> mWeights{256};
+    KArrayTemplate<int> mIndices;
+    KArrayTemplate<double> mWeights;
 };
 
 } // namespace ozaplugins_200602

@@ -255,7 +255,7 @@ void KOzaMesh::SetNormalsMappingMode(EMappingMode mode) {
 /// A normal for each control point: the mean of those of its corners, each at right angles to the two edges
 /// that meet there.
 KArrayTemplate<KOzaVector4> KOzaMesh::ComputeNormals(bool CW) const {
-    KArrayTemplate<KOzaVector4> normals(256);
+    KArrayTemplate<KOzaVector4> normals;
     normals.Resize(GetControlPointsCount());
     for (const KOzaPolygon& polygon : mPolygons) {
         const int* corners = mPolygonVertices.GetArray() + polygon.mIndex;

@@ -99,6 +99,9 @@ public:
     //     mesh->BuildSplitList(corners, KOzaMesh::eControlPoints);
     //     mesh->SplitPointsForHardEdge(corners);
     //     DeleteAndClear(corners);
+    //
+    // Both change the mesh itself. Hold the reserve before, see kalloc.h: when memory was low afterwards, the
+    // mesh lacks something.
 
     /// A corner, the control point that it gets, and its normal and UV.
     struct KDuplicateVertex {
@@ -117,9 +120,9 @@ public:
     /// control point follow.
     void SplitPointsForHardEdge(const KArrayTemplate<KArrayTemplate<KDuplicateVertex>*>& splitList);
 
-    /// For each control point an earlier one at the same position, or the point itself. The full search finds
-    /// the nearest one; the other only looks among the points before the first duplicate, which is what a
-    /// split leaves. Answers whether there are duplicates.
+    /// For each control point an earlier one with the same position, weights and places in all shapes, or the
+    /// point itself. The full search finds the nearest one; the other only looks among the points before the
+    /// first duplicate, which is what a split leaves. Answers whether there are duplicates.
     bool BuildMergeList(KArrayTemplate<int>& mergeList, ESplitObject object, bool fullSearch) const;
     /// Merges each control point into that of the list. Normals, UVs and vertex colours by control point
     /// become those of the polygon vertices, so no seam is lost; links and shapes follow.
@@ -145,8 +148,8 @@ private:
 
     KArrayTemplate<KOzaVector4> ComputeNormals(bool CW) const;
 
-    KArrayTemplate<KOzaPolygon> mPolygons{256};
-    KArrayTemplate<int> mPolygonVertices{1024};
+    KArrayTemplate<KOzaPolygon> mPolygons;
+    KArrayTemplate<int> mPolygonVertices;
 };
 
 } // namespace ozaplugins_200602

@@ -1,5 +1,6 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 
+#include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozashape.h"
 
 #include <algorithm>
@@ -17,7 +18,7 @@ using CornerLists = KArrayTemplate<KArrayTemplate<KOzaMesh::KDuplicateVertex>*>;
 template <typename Element>
 void MakeByControlPoint(Element& element, const KArrayTemplate<int>& corners,
                         const KArrayTemplate<int>& polygons) {
-    decltype(element.mDirectArray) values(256);
+    decltype(element.mDirectArray) values;
     values.Resize(corners.GetCount());
     for (int i = 0; i < values.GetCount(); ++i)
         values[i] = element.mDirectArray[element.FindCornerValue({corners[i], i, polygons[i]})];
@@ -39,7 +40,7 @@ void MakeNormalsAndUVsByControlPoint(const KOzaGeometryBase& geometry, const KAr
 template <typename Element> void SpreadToCorners(Element& element, const int* points, int cornerCount) {
     if (element.mMappingMode != KOzaLayerElement::eByControlPoint)
         return;
-    KArrayTemplate<int> indices(1024);
+    KArrayTemplate<int> indices;
     indices.Resize(cornerCount);
     for (int i = 0; i < indices.GetCount(); ++i)
         indices[i] = std::max(element.GetDirectIndex(points[i]), 0);
@@ -71,11 +72,45 @@ void SpreadSeamsToCorners(const KOzaGeometryBase& geometry, const int* points, i
     }
 }
 
-/// Finds the last earlier point at the position of another one: a grid with cells a few times as wide as
-/// equal positions may lie apart, so that only the cells at which a point nearly touches are looked at.
+std::uint64_t Mix(std::uint64_t hash, double value) {
+    // Adding zero turns -0 into 0.
+    value += 0.0;
+    std::uint64_t bits;
+    std::memcpy(&bits, &value, sizeof(bits));
+    hash = (hash ^ bits) * 0x9E3779B97F4A7C15u;
+    return hash ^ hash >> 32;
+}
+
+/// For each control point a number that stands for how it moves: its weights, and its places in all shapes.
+/// Lips that are closed lie together, but open with different ones.
+KArrayTemplate<std::uint64_t> GetMotions(const KOzaGeometry& geometry) {
+    KArrayTemplate<std::uint64_t> motions;
+    motions.Resize(geometry.GetControlPointsCount());
+    for (int i = 0; i < geometry.GetLinkCount(); ++i) {
+        const KOzaLink& link = *geometry.GetLink(i);
+        for (int j = 0; j < link.GetControlPointIndicesCount(); ++j) {
+            // The sum does not depend on the order in which a link lists its points.
+            if (const double weight = link.GetControlPointWeights()[j]; weight != 0.0)
+                motions[link.GetControlPointIndices()[j]] += Mix(i + 1, weight);
+        }
+    }
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+        const KOzaShape& shape = *geometry.GetShape(i);
+        for (int j = 0; j < std::min(shape.GetControlPointsCount(), motions.GetCount()); ++j) {
+            for (int axis = 0; axis < 3; ++axis)
+                motions[j] = Mix(motions[j], shape.GetControlPoints()[j][axis]);
+        }
+    }
+    return motions;
+}
+
+/// Finds the last earlier point that lies where another one does and moves as it does: a grid with cells a
+/// few times as wide as equal positions may lie apart, so that only the cells at which a point nearly touches
+/// are looked at.
 class PointGrid {
 public:
-    explicit PointGrid(const KArrayTemplate<KOzaVector4>& points) : mPoints(points) {
+    PointGrid(const KArrayTemplate<KOzaVector4>& points, const KArrayTemplate<std::uint64_t>& motions)
+        : mPoints(points), mMotions(motions) {
         int bucketCount = 16;
         while (bucketCount < points.GetCount() && bucketCount < (1 << 28))
             bucketCount *= 2;
@@ -84,7 +119,10 @@ public:
     }
 
     /// False when no memory was left for it.
-    bool IsOK() const { return mBuckets.GetCount() > 0 && mNext.GetCount() == mPoints.GetCount(); }
+    bool IsOK() const {
+        return mBuckets.GetCount() > 0 && mNext.GetCount() == mPoints.GetCount() &&
+               mMotions.GetCount() == mPoints.GetCount();
+    }
 
     /// -1 when there is none.
     int FindLast(int index) const {
@@ -103,23 +141,24 @@ public:
                 isRepeated |= side[axis] && cells[axis][0] == cells[axis][1];
             if (isRepeated)
                 continue;
-            int found = *GetBucket(cells[0][side[0]], cells[1][side[1]], cells[2][side[2]]) - 1;
-            while (found > last && !(mPoints[found] == point))
+            int found = *GetBucket(index, cells[0][side[0]], cells[1][side[1]], cells[2][side[2]]) - 1;
+            while (found > last && !(mMotions[found] == mMotions[index] && mPoints[found] == point))
                 found = mNext[found] - 1;
             last = std::max(last, found);
         }
         return last;
     }
 
-    /// Points are added in their order. One at exactly the same place as a point before takes its place, so
-    /// that a heap of them is as quickly searched as one.
+    /// Points are added in their order. One that moves like a point before at exactly the same place takes
+    /// its place, so that a heap of them is as quickly searched as one.
     void Add(int index) {
         const KOzaVector4& point = mPoints[index];
-        int* bucket = GetBucket(GetCell(point[0]), GetCell(point[1]), GetCell(point[2]));
+        int* bucket = GetBucket(index, GetCell(point[0]), GetCell(point[1]), GetCell(point[2]));
         int* link = bucket;
         for (int tries = 0; *link > 0 && tries < kMaxTries; ++tries) {
             const int other = *link - 1;
-            if (std::equal(&point[0], &point[0] + 3, &mPoints[other][0])) {
+            if (mMotions[other] == mMotions[index] &&
+                std::equal(&point[0], &point[0] + 3, &mPoints[other][0])) {
                 *link = mNext[other];
                 break;
             }
@@ -135,21 +174,16 @@ private:
     static constexpr double kCellWidth = 8e-6;
     static constexpr int kMaxTries = 64;
 
-    /// Adding zero turns -0 into 0.
-    static double GetCell(double coordinate) { return std::floor(coordinate / kCellWidth) + 0.0; }
+    static double GetCell(double coordinate) { return std::floor(coordinate / kCellWidth); }
 
-    int* GetBucket(double x, double y, double z) const {
-        std::uint64_t hash = 0;
-        for (double cell : {x, y, z}) {
-            std::uint64_t bits;
-            std::memcpy(&bits, &cell, sizeof(bits));
-            hash = (hash ^ bits) * 0x9E3779B97F4A7C15u;
-            hash ^= hash >> 32;
-        }
+    /// Where the points of a cell are that move like this one.
+    int* GetBucket(int index, double x, double y, double z) const {
+        const std::uint64_t hash = Mix(Mix(Mix(mMotions[index], x), y), z);
         return &mBuckets[static_cast<int>(hash & static_cast<unsigned>(mBuckets.GetCount() - 1))];
     }
 
     const KArrayTemplate<KOzaVector4>& mPoints;
+    const KArrayTemplate<std::uint64_t>& mMotions;
     /// The last point of each bucket, and for each point the one before it there. They count from 1.
     KArrayTemplate<int> mBuckets;
     KArrayTemplate<int> mNext;
@@ -172,6 +206,9 @@ void KOzaMesh::BuildSplitList(CornerLists& splitList, ESplitObject object) const
     }
     for (int count : cornerCounts)
         splitList.Add(new KArrayTemplate<KDuplicateVertex>(count));
+    // Without memory for all of them, nothing is split.
+    if (splitList.GetCount() < GetControlPointsCount() || splitList.Find(nullptr) >= 0)
+        return DeleteAndClear(splitList);
 
     const auto* normals = FindElement<KOzaLayerElementNormal>(0);
     const auto* UVs = FindElement<KOzaLayerElementUV>(0);
@@ -192,7 +229,8 @@ void KOzaMesh::BuildSplitList(CornerLists& splitList, ESplitObject object) const
             const int UV = UVs ? UVs->FindCornerValue({corner, point, polygon}) : -1;
             if (UV >= 0)
                 entry.mUV = UVs->mDirectArray[UV];
-            splitList[point]->Add(entry);
+            if (splitList[point]->Add(entry) < 0)
+                return DeleteAndClear(splitList);
         }
     }
 }
@@ -201,20 +239,25 @@ void KOzaMesh::SplitPointsForHardEdge(const CornerLists& splitList) {
     if (splitList.GetCount() == 0)
         return;
 
+    // Of each control point after the split: which one it copies, its corner, and the polygon of that.
+    const int oldCount = GetControlPointsCount();
+    int newCount = oldCount;
+    for (const auto* entries : splitList)
+        newCount += std::max(entries->GetCount() - 1, 0);
+    KArrayTemplate<int> sources;
+    KArrayTemplate<int> corners;
+    KArrayTemplate<int> polygons;
+    for (KArrayTemplate<int>* list : {&sources, &corners, &polygons}) {
+        if (list->Reserve(newCount) < newCount)
+            return;
+    }
+
     // A corner without control point must not get one of the new ones by chance.
     for (int& point : mPolygonVertices) {
         if (!mControlPoints.ValidateIndex(point))
             point = -1;
     }
 
-    // Of each control point after the split: which one it copies, its corner, and the polygon of that.
-    const int oldCount = GetControlPointsCount();
-    int newCount = oldCount;
-    for (const auto* entries : splitList)
-        newCount += std::max(entries->GetCount() - 1, 0);
-    KArrayTemplate<int> sources(256);
-    KArrayTemplate<int> corners(256);
-    KArrayTemplate<int> polygons(256);
     for (int i = 0; i < newCount; ++i) {
         sources.Add(i < oldCount ? i : -1);
         corners.Add(-1);
@@ -259,7 +302,8 @@ bool KOzaMesh::BuildMergeList(KArrayTemplate<int>& mergeList, ESplitObject objec
     for (int i = 0; i < mergeList.GetCount(); ++i)
         mergeList[i] = i;
 
-    PointGrid grid(mControlPoints);
+    const KArrayTemplate<std::uint64_t> motions = GetMotions(*this);
+    PointGrid grid(mControlPoints, motions);
     bool hasDuplicates = false;
     for (int i = 0; grid.IsOK() && i < mergeList.GetCount(); ++i) {
         const int earlier = grid.FindLast(i);
@@ -275,8 +319,12 @@ bool KOzaMesh::BuildMergeList(KArrayTemplate<int>& mergeList, ESplitObject objec
 
 void KOzaMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& mergeList) {
     // The points that stay, and for each old point the place of the one that it is merged into.
-    KArrayTemplate<int> sources(256);
-    KArrayTemplate<int> newPoints(256);
+    KArrayTemplate<int> sources;
+    KArrayTemplate<int> newPoints;
+    for (KArrayTemplate<int>* list : {&sources, &newPoints}) {
+        if (list->Reserve(GetControlPointsCount()) < GetControlPointsCount())
+            return;
+    }
     for (int i = 0; i < GetControlPointsCount(); ++i) {
         const int target = mergeList.ValidateIndex(i) ? mergeList[i] : i;
         const bool isMerged = target >= 0 && target < i;

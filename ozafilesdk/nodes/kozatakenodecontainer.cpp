@@ -430,7 +430,8 @@ void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaT
         return;
     if (!channel) {
         channel = KFCurveNodeCreate(name, nullptr, 0, 0);
-        takeNode->GetKFCurveNode()->Add(channel);
+        if (!takeNode->GetKFCurveNode()->AddNew(channel))
+            return;
     }
     FillChannel(*property, *channel, *takeNode);
 }
@@ -442,8 +443,8 @@ void KOzaTakeNodeContainer::CreateChannelsOfHandler(KOzaTakeNode* emptyTakeNode)
         if (!property->IsAnimatable() || IsChannelReserved(property->GetPropertyName(), *property))
             continue;
         KFCurveNode* channel = KFCurveNodeCreate(GetChannelName(*property), nullptr, 0, 0);
-        emptyTakeNode->GetKFCurveNode()->Add(channel);
-        FillChannel(*property, *channel, *emptyTakeNode);
+        if (emptyTakeNode->GetKFCurveNode()->AddNew(channel))
+            FillChannel(*property, *channel, *emptyTakeNode);
     }
 }
 

@@ -14,7 +14,7 @@ namespace {
 
 /// The transform without shear, as its own translation, rotation and scaling make it.
 KOzaXMatrix Normalize(const KOzaXMatrix& matrix) {
-    return KOzaXMatrix(matrix.GetT(), matrix.GetR(), matrix.GetS());
+    return KOzaXMatrix(matrix.GetT(), GetExactR(matrix), matrix.GetS());
 }
 
 void WriteMatrix(KOza& file, const char* name, const KOzaXMatrix& matrix) {

@@ -134,6 +134,26 @@ TEST_F(MemoryHandlers, SmallObjectsGetTheReserveOnce) {
     EXPECT_FALSE(OzaSdkHoldReserve());
 }
 
+TEST_F(MemoryHandlers, AStepForgetsNoEarlierShortage) {
+    LimitedMemory memory;
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    {
+        const KSdkReserve step;
+        LimitedMemory::BytesLeft = 0;
+        delete new Record;
+        EXPECT_TRUE(step.IsMemoryLow());
+    }
+    LimitedMemory::BytesLeft = 8 << 20;
+    {
+        const KSdkReserve step;
+        EXPECT_FALSE(step.IsMemoryLow());
+    }
+    EXPECT_TRUE(OzaSdkIsMemoryLow()) << "the work around both lacks something";
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    { const KSdkReserve step; }
+    EXPECT_FALSE(OzaSdkIsMemoryLow());
+}
+
 TEST(AlignedAllocation, FailsCleanlyAndReleases) {
     EXPECT_EQ(kMallocAligned(SIZE_MAX - 8, 16), nullptr);
 

@@ -17,7 +17,7 @@ public:
         });
         ozaplugins_200602::SetReallocHandler([](void* block, std::size_t size) -> void* {
             const std::size_t held = malloc_usable_size(block);
-            if (size + kLoss > BytesLeft + held)
+            if (GetLargestBlock(size) > BytesLeft + held)
                 return nullptr;
             void* moved = std::realloc(block, size);
             BytesLeft += held - malloc_usable_size(moved);
@@ -39,11 +39,11 @@ public:
     static inline std::size_t BytesLeft;
 
 private:
-    /// A block may be larger than was asked for.
-    static constexpr std::size_t kLoss = 64;
+    /// A block may be larger than was asked for, and a large one has whole pages.
+    static std::size_t GetLargestBlock(std::size_t size) { return size + (size < (64 << 10) ? 64 : 8192); }
 
     static void* Take(std::size_t size, void* block) {
-        if (size + kLoss > BytesLeft) {
+        if (GetLargestBlock(size) > BytesLeft) {
             std::free(block);
             return nullptr;
         }

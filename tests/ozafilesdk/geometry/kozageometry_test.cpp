@@ -48,7 +48,9 @@ TEST_F(GeometryTest, CopiedGeometryHasLinksAndShapesOfItsOwn) {
     link.AddControlPointIndex(-1, 0.5);
     link.AddControlPointIndex(3, 0.25);
     link.SetUserData("Key", "Data");
-    link.SetTransformLinkMatrix(KOzaXMatrix({1, 2, 3, 0}, {10, 20, 30, 0}, {2, 2, 2, 0}));
+    // About Y, this turns by nearly 90 degrees.
+    const KOzaXMatrix bound({1, 2, 3, 0}, {10, 89.95, 30, 0}, {2, 2, 2, 0});
+    link.SetTransformLinkMatrix(bound);
     link.SetTransformParentT({7, 8, 9, 1});
     EXPECT_EQ(mMesh.AddLink(&link), 0);
     EXPECT_EQ(mMesh.AddLink(nullptr), -1);
@@ -70,8 +72,7 @@ TEST_F(GeometryTest, CopiedGeometryHasLinksAndShapesOfItsOwn) {
     EXPECT_STREQ(copied.GetUserData("KEY"), "Data");
     EXPECT_STREQ(copied.GetUserData("Other"), "");
     KOzaXMatrix matrix;
-    EXPECT_TRUE(copied.GetTransformLinkMatrix(matrix) ==
-                KOzaXMatrix({1, 2, 3, 0}, {10, 20, 30, 0}, {2, 2, 2, 0}));
+    EXPECT_TRUE(copied.GetTransformLinkMatrix(matrix) == bound);
     EXPECT_TRUE(copied.IsTransformParentSet());
 
     ASSERT_EQ(copy.GetShapeCount(), 2);

@@ -3,6 +3,7 @@
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/geometry/kozasurfaceevaluator.h"
 #include "ozafilesdk/geometry/kozaweightedmapping.h"
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 
 #include <cmath>
@@ -135,6 +136,7 @@ TEST_F(KOzaGeometryConverterTest, ReplacedGeometryKeepsShapeAnimationInAllTakes)
     KOzaTakeNode* walk = node.CreateTakeNode("Walk");
     KFCurve* curve = patch.GetShapeChannel(walk, 1);
     curve->KeySetValue(curve->KeyAdd(KTime(0)), 25.0f);
+    patch.GetShapeCurveNode(walk, 1)->LayerCreate(2, true)->FCurveGet()->SetValue(3.0f);
 
     EXPECT_TRUE(mConverter.ConvertPatchToNurbInPlace(&node));
     ASSERT_NE(node.GetNurb(), nullptr);
@@ -153,10 +155,73 @@ TEST_F(KOzaGeometryConverterTest, ReplacedGeometryKeepsShapeAnimationInAllTakes)
     node.GetPropertyHandler()->FindPropertyByName("Smile")->AsDoubleBuffer(&value);
     EXPECT_EQ(value, 50.0);
     EXPECT_EQ(mesh->GetShapeChannel(walk, 0)->Evaluate(KTime(0)), 25.0f);
+    ASSERT_NE(mesh->GetShapeCurveNode(walk, 0)->LayerGet(2), nullptr);
+    EXPECT_EQ(mesh->GetShapeCurveNode(walk, 0)->LayerGet(2)->FCurveGet()->GetValue(), 3.0f);
+    mesh->SetDefaultShape(0, 60.0);
+    node.GetPropertyHandler()->FindPropertyByName("Smile")->AsDoubleBuffer(&value);
+    EXPECT_EQ(value, 60.0);
 
     node.SetNodeAttribute(nullptr);
     EXPECT_FALSE(mConverter.TriangulateInPlace(&node));
     EXPECT_FALSE(mConverter.TriangulateInPlace(nullptr));
+}
+
+TEST_F(KOzaGeometryConverterTest, WithoutMemoryTheOldGeometryStays) {
+    constexpr int kSize = 40;
+    constexpr int kPointCount = (kSize + 1) * (kSize + 1);
+    const auto createSheet = [&] {
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(kPointCount);
+        for (int i = 0; i < kSize * kSize; ++i) {
+            const int first = i / kSize * (kSize + 1) + i % kSize;
+            mesh->BeginPolygon(-1, -1, -1);
+            for (const int point : {first, first + 1, first + kSize + 2, first + kSize + 1})
+                mesh->AddPolygon(point, -1);
+        }
+        mesh->InitNormals(4 * kSize * kSize);
+        return mesh;
+    };
+    const auto createSurface = [&] {
+        KOzaPatch* patch = mManager->CreateKOzaPatch();
+        patch->InitControlPoints(kSize + 1, KOzaPatch::eLinear, kSize + 1, KOzaPatch::eLinear);
+        patch->SetStep(1, 1);
+        return patch;
+    };
+    const std::function<KOzaGeometry*()> forms[] = {createSheet, createSurface};
+    for (const auto& create : forms) {
+        KOzaNode& node = *CreateNode("Face");
+        node.CreateTakeNode("Walk");
+        KOzaGeometry* old = create();
+        for (const char* name : {"Smile", "Frown"})
+            AddShape(*old, name, kPointCount).InitNormals(4 * kSize * kSize);
+        KOzaLink* link = mManager->CreateKOzaLink();
+        for (int i = 0; i < kPointCount; ++i)
+            link->AddControlPointIndex(i, 1.0);
+        old->AddLink(link);
+        node.SetNodeAttribute(old);
+
+        // The reserve is held before, so that each try gets further.
+        const LimitedMemory memory;
+        ASSERT_TRUE(OzaSdkHoldReserve());
+        int failures = 0;
+        for (std::size_t bytes = 0;; bytes += 1 << 17) {
+            LimitedMemory::BytesLeft = bytes;
+            const bool isDone = mConverter.TriangulateInPlace(&node);
+            LimitedMemory::BytesLeft = SIZE_MAX / 2;
+            ASSERT_TRUE(OzaSdkHoldReserve());
+            if (isDone)
+                break;
+            ASSERT_EQ(node.GetGeometry(), old);
+            ++failures;
+        }
+        EXPECT_GT(failures, 5);
+        KOzaMesh& mesh = *node.GetMesh();
+        EXPECT_EQ(mesh.GetPolygonCount(), 2 * kSize * kSize);
+        ASSERT_EQ(mesh.GetShapeCount(), 2);
+        EXPECT_NE(mesh.GetShapeChannel(node.GetTakeNode(1), 1), nullptr);
+        EXPECT_EQ(mesh.GetShape(1)->GetNormalsCount(), mesh.GetNormalsCount());
+        EXPECT_EQ(mesh.GetLink(0)->GetControlPointIndicesCount(), kPointCount);
+    }
 }
 
 TEST_F(KOzaGeometryConverterTest, EmulatedNormalsHaveAPointForEachCorner) {

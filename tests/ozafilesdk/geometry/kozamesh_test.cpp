@@ -187,6 +187,52 @@ TEST_F(HardEdgeTest, SplitAndMergeKeepEverything) {
     ExpectSameLook();
 }
 
+TEST_F(HardEdgeTest, PointsThatMoveApartStayApart) {
+    // The squares share no point any more, but lie together where they did: a mouth that is closed.
+    const auto close = [&] {
+        mMesh.Reset();
+        mLink.Reset();
+        mMesh.InitControlPoints(8);
+        std::copy(kPositions, kPositions + 8, mMesh.GetControlPoints());
+        AddPolygon({0, 1, 2, 3});
+        AddPolygon({4, 5, 6, 7});
+        AddPolygon({4, 7, 0});
+        mShape.Copy(mMesh);
+    };
+    const struct {
+        const char* What;
+        std::function<void()> Open;
+        int Count;
+    } cases[] = {
+        {"nothing opens it", [] {}, 6},
+        {"one weight", [&] { mLink.AddControlPointIndex(4, 0.5); }, 7},
+        {"different weights",
+         [&] {
+             mLink.AddControlPointIndex(1, 0.25);
+             mLink.AddControlPointIndex(4, 0.5);
+         },
+         7},
+        {"weights that count nothing", [&] { mLink.AddControlPointIndex(4, 0); }, 6},
+        {"a shape",
+         [&] {
+             for (int point : {4, 7})
+                 mShape.GetControlPoints()[point][1] = 5;
+         },
+         8},
+    };
+    for (const auto& [what, open, count] : cases) {
+        for (bool isSplit : {false, true}) {
+            close();
+            open();
+            if (isSplit)
+                Split();
+            EXPECT_EQ(Merge(), count < 8 || isSplit) << what;
+            EXPECT_EQ(mMesh.GetControlPointsCount(), count) << what << isSplit;
+        }
+    }
+    EXPECT_EQ(mShape.GetControlPoints()[GetCorners()[4]][1], 5);
+}
+
 TEST_F(HardEdgeTest, SplitPointsTakeTheShapeNormalOfTheirPolygon) {
     auto& normals = *mShape.GetLayer(0)->GetNormals();
     normals.mMappingMode = KOzaLayerElement::eByPolygon;

@@ -1,6 +1,7 @@
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 
 #include "scenefixture.h"
+#include "tests/kbaselib/limitedmemory.h"
 
 #include <string>
 #include <utility>
@@ -37,6 +38,27 @@ protected:
         }
     }
 };
+
+TEST_F(KOzaTakeNodeContainerTest, AChannelWithoutMemoryIsLeftOut) {
+    KOzaNode* node = CreateNode("Ball");
+    node->CreateTakeNode("Walk");
+    KProperty* property = AddAnimated(node, "Bend")->GetKProperty();
+    int madeCount = 0;
+    for (std::size_t bytes = 0; bytes < 3000; bytes += 40) {
+        for (int take = 0; take < 2; ++take) {
+            KOzaTakeNode* takeNode = node->GetTakeNode(take);
+            KFCurveNode* root = takeNode->GetKFCurveNode();
+            root->Delete(root->Find("Bend"));
+            const LimitedMemory memory;
+            LimitedMemory::BytesLeft = bytes;
+            node->CreateChannelsForProperty(property, takeNode);
+            LimitedMemory::BytesLeft = SIZE_MAX / 2;
+            madeCount += root->Find("Bend") >= 0;
+        }
+    }
+    EXPECT_GT(madeCount, 50);
+    EXPECT_LT(madeCount, 150);
+}
 
 TEST_F(KOzaTakeNodeContainerTest, LaterTakesBeginAsCopiesOfTheDefaultTake) {
     Swatch swatch(*mManager, "Material::Skin");

@@ -198,7 +198,7 @@ TEST_F(GeometryFiles, HoldWhereSkinsWereBound) {
     for (int i = 0; i < 2; ++i) {
         KOzaNode* bone = CreateNode("Joint", mScene->GetRootNode());
         bone->SetDefaultT({i + 1.0, 2, 3, 1});
-        bone->SetDefaultR({20, 30, 40, 1});
+        bone->SetDefaultR({20, i == 0 ? 30 : 89.95, 40, 1});
         bone->SetDefaultS({1, 2, 1, 1});
         pose->Add(bone->GetName(), bone, bone->GetGlobalFromDefaultTake(), false);
         KOzaLink* link = mManager->CreateKOzaLink();
@@ -219,9 +219,15 @@ TEST_F(GeometryFiles, HoldWhereSkinsWereBound) {
             EXPECT_EQ(loaded.GetPose(0)->GetNode(i), link.GetLink());
             KOzaXMatrix skin;
             link.GetTransformMatrix(skin);
-            for (int j = 0; j < 16; ++j)
+            KOzaXMatrix bound, original;
+            link.GetTransformLinkMatrix(bound);
+            mesh->GetLink(i)->GetTransformLinkMatrix(original);
+            for (int j = 0; j < 16; ++j) {
                 EXPECT_NEAR(static_cast<const double*>(skin)[j], j % 5 == 0, 1e-9)
                     << "the mesh was not moved";
+                EXPECT_NEAR(static_cast<const double*>(bound)[j], static_cast<const double*>(original)[j],
+                            1e-9);
+            }
         }
     }
 }
