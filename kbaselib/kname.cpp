@@ -53,6 +53,13 @@ void KName::SetInitialName(const char* name) {
     mCurrentName = mInitialName;
 }
 
+const char* kSkipNamePrefix(const char* name) {
+    // Most texts have no colon at all, which is found out faster.
+    const char* colon = name ? std::strchr(name, ':') : nullptr;
+    const char* separator = colon ? std::strstr(colon, "::") : nullptr;
+    return separator ? separator + 2 : name ? name : "";
+}
+
 KArrayTemplate<KString*> KName::GetNameSpaceArray(char separator) const {
     KArrayTemplate<KString*> parts;
     if (mNameSpace.IsEmpty())

@@ -43,6 +43,10 @@ private:
     KString mNameSpace;
 };
 
+/// A name without the prefix of its kind, which ends with the first "::": "Arm" of "Model::Arm". It points
+/// into the text, and is "" for null.
+const char* kSkipNamePrefix(const char* name);
+
 /// A way to make names unique. It remembers the names that it has seen.
 class KRenamingStrategy {
 public:

@@ -41,8 +41,8 @@ public:
         mFormer[key].Factor = isMirrored ? -1.0f : 1.0f;
     }
 
-    /// Slopes turn over with their angles. Beside a jump that was closed, automatic ones must not keep it,
-    /// nor must the values and slopes of keys that were added there.
+    /// Slopes turn over with their angles. Beside a jump that was closed, those that follow from the keys
+    /// must not keep it, nor must the values and slopes of keys that were added there.
     void SetTangeants() {
         const KSdkVector<bool> followsJump = FindKeysBesideJumps();
         const KSdkVector<bool> isAddedAnew = FindKeysToAddAnew(followsJump);
@@ -70,7 +70,7 @@ public:
         for (int index = 0; index < std::ssize(former); ++index) {
             const int key = former[index];
             const float factor = mFormer[key].Factor;
-            if (!followsJump[key] || !MakeAutomatic(index, key))
+            if (!followsJump[key] || !FollowKeys(index, key))
                 mCurve.KeySetSlopes(index, factor * mSlopes.GetArriving(key),
                                     factor * mSlopes.GetLeaving(key));
         }
@@ -142,10 +142,20 @@ private:
         return found < mSource.KeyGetCount() && mSource.KeyGetTime(found) == time ? found : -1;
     }
 
-    /// Gives an automatic key the amounts of the source back, or those of a smooth one. False for others.
-    bool MakeAutomatic(int index, int key) {
+    /// Lets the slopes of an automatic or TCB key follow from the keys around it: with the amounts of the
+    /// source, or those of a smooth key. False for others.
+    bool FollowKeys(int index, int key) {
         const int source = FindSource(key);
         const KFCurveKey& model = source >= 0 ? *mSource.KeyGetPtr(source) : *mCurve.KeyGetPtr(index);
+        if (model.IsCubicWith(kTangeantTCB)) {
+            const auto getAmount = [&](EKFCurveDataIndex slot) {
+                return source >= 0 ? model.GetDataFloat(slot) : 0.0f;
+            };
+            mCurve.KeySetTCB(index, mCurve.KeyGetTime(index), mCurve.KeyGetValue(index),
+                             getAmount(eKFCurveTension), getAmount(eKFCurveContinuity),
+                             getAmount(eKFCurveBias));
+            return true;
+        }
         if (!model.IsCubicWith(kTangeantAuto))
             return false;
         mCurve.KeySetTangeantMode(index, model.GetTangeantMode(true));

@@ -1,6 +1,6 @@
 #include "kobject/kentity.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 
 #include <algorithm>
 #include <cstring>
@@ -150,12 +150,11 @@ namespace {
 /// Sets may be nested to any depth, and in rings; a visit may end any of them.
 template <typename Visit> void VisitSets(KObject* root, int classId, Visit visit) {
     KArrayTemplate<HdlKObject> pending;
-    KSet seen;
+    KAddressMap<KObject> seen;
     for (KObject* object = root; object || pending.GetCount() > 0;) {
         KPlugWatch watch(object);
-        const auto key = reinterpret_cast<std::uintptr_t>(object);
-        if (object && !seen.FindEqual(key) && visit(object) && watch.IsAlive() &&
-            object->Is(KObjectSet::ClassId) && seen.Add(key, 1)) {
+        if (object && !seen.Contains(object) && visit(object) && watch.IsAlive() &&
+            object->Is(KObjectSet::ClassId) && seen.Set(object)) {
             for (int i = object->GetSrcCount() - 1; i >= 0; --i) {
                 KObject* member = KObject::Cast(object->GetSrc(i));
                 if (member && (classId == K_CLASS_ANY || member->Is(classId)))

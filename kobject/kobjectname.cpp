@@ -1,6 +1,6 @@
 #include "kobject/kobject.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 #include "kobject/kentity.h"
 
 #include <cstring>
@@ -122,11 +122,9 @@ KString KObject::GetFullPrefix(NameField field) {
 
     // Go up as far as there are parents, which may stand in a ring, and join from the top down.
     KArrayTemplate<KObject*> path;
-    KSet seen;
-    const auto getKey = [](KObject* object) { return reinterpret_cast<std::uintptr_t>(object); };
-    for (KObject* object = this; object && !seen.FindEqual(getKey(object));
-         object = object->GetPrefixParent()) {
-        if (path.Add(object) < 0 || !seen.Add(getKey(object), 1))
+    KAddressMap<KObject> seen;
+    for (KObject* object = this; object && !seen.Contains(object); object = object->GetPrefixParent()) {
+        if (path.Add(object) < 0 || !seen.Set(object))
             break;
     }
     if (path.GetCount() == 0)

@@ -47,8 +47,8 @@ public:
         eFileFormatCount,
     };
 
-    /// What goes into an OZA file, as far as KStreamOptionsOza::EOption tells; all but eEmbedMedia unless it is
-    /// told otherwise.
+    /// What goes into an OZA file, as far as KStreamOptionsOza::EOption tells; all but eEmbedMedia unless it
+    /// is told otherwise.
     enum EExportState : int {
         eNodeAttributes = 0,
         eMaterials = 1,
@@ -118,6 +118,9 @@ public:
     /// Writes the scene, and finishes the file in any case; the next export creates it anew.
     ///
     /// An OZA file that was there before stays as it was when the export fails.
+    ///
+    /// Names that clashed stay changed in the scene until KOzaSceneRenamer::RenameFor(eFromOzaExactly).
+    /// Before version 6, pivots stay converted, too: the nodes move as before, with other curves.
     ///
     /// Whoever hears of the progress is to leave the scene as it is. When he takes objects out, or moves
     /// them, the export fails.

@@ -134,6 +134,9 @@ public:
     bool UpdateImportOptions(KStreamOptions* options);
 
     /// Replaces the content of the scene by that of the file, which stays open.
+    ///
+    /// Names that had clashed come as the file has them. KOzaSceneRenamer::RenameFor(eFromOzaExactly) gives
+    /// back those from before the save.
     bool Import(KOzaScene& scene, KStreamOptions* options = nullptr);
 
     // The same for a scene within another one's file.

@@ -1,5 +1,6 @@
 #include "token/koza.h"
 
+#include "kbaselib/kname.h"
 #include "kbaselib/knumbertext.h"
 #include "token/kbytecursor.h"
 #include "token/kchainedfile.h"
@@ -421,14 +422,13 @@ void KOza::BinaryWriteText(const char* text) {
         return;
     }
     BinaryWriteCounted('S', static_cast<int>(length));
-    const void* colon = std::memchr(text, ':', length);
-    const char* separator = colon ? std::strstr(static_cast<const char*>(colon), "::") : nullptr;
-    if (!separator) {
+    const char* name = kSkipNamePrefix(text);
+    if (name == text) {
         BinaryWrite(text, static_cast<unsigned int>(length));
         return;
     }
-    const auto classLength = static_cast<unsigned int>(separator - text);
-    BinaryWrite(separator + 2, static_cast<unsigned int>(length) - classLength - 2);
+    const auto classLength = static_cast<unsigned int>(name - text) - 2;
+    BinaryWrite(name, static_cast<unsigned int>(length) - classLength - 2);
     BinaryWrite("\0\1", 2);
     BinaryWrite(text, classLength);
 }

@@ -57,17 +57,17 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     if (this == &other)
         return *this;
     using P = KOzaCameraProperties;
-    CopyStoredValues<&P::CameraProjectionType, &P::CameraFormat, &P::ResolutionMode, &P::AspectW, &P::AspectH,
-                     &P::PixelAspectRatio, &P::NearPlane, &P::FarPlane, &P::LockMode, &P::FilmFormatIndex,
-                     &P::ApertureMode, &P::FilmWidth, &P::FilmHeight, &P::FilmSqueezeRatio, &P::GateFit,
-                     &P::ViewFrustumBackPlaneMode, &P::BackgroundMode, &P::ForegroundTransparent,
-                     &P::BackgroundAlphaTreshold, &P::FitImage, &P::Center, &P::KeepRatio, &P::Crop,
-                     &P::BackPlaneDistance, &P::BackPlaneDistanceMode, &P::ViewFrustum,
-                     &P::ViewFrustumNearFarPlane, &P::ViewCameraToLookAt, &P::ShowGrid, &P::ShowAzimut,
-                     &P::ShowName, &P::ShowTimeCode, &P::DisplaySafeArea, &P::SafeAreaDisplayStyle,
-                     &P::UseFrameColor, &P::FrameColor, &P::UseRealTimeDOFAndAA, &P::UseAntialiasing,
-                     &P::AntialiasingIntensity, &P::FrameSamplingCount, &P::UseAccumulationBuffer,
-                     &P::UseDepthOfField, &P::FocusSource, &P::FocusDistance, &P::FocusAngle>(
+    CopyStoredValues<
+        &P::CameraProjectionType, &P::CameraFormat, &P::ResolutionMode, &P::AspectW, &P::AspectH,
+        &P::PixelAspectRatio, &P::NearPlane, &P::FarPlane, &P::LockMode, &P::FilmFormatIndex,
+        &P::ApertureMode, &P::FilmWidth, &P::FilmHeight, &P::FilmSqueezeRatio, &P::GateFit,
+        &P::ViewFrustumBackPlaneMode, &P::BackgroundMode, &P::ForegroundTransparent,
+        &P::BackgroundAlphaTreshold, &P::FitImage, &P::Center, &P::KeepRatio, &P::Crop, &P::BackPlaneDistance,
+        &P::BackPlaneDistanceMode, &P::ViewFrustum, &P::ViewFrustumNearFarPlane, &P::ViewCameraToLookAt,
+        &P::ShowGrid, &P::ShowAzimut, &P::ShowName, &P::ShowTimeCode, &P::DisplaySafeArea,
+        &P::SafeAreaDisplayStyle, &P::UseFrameColor, &P::FrameColor, &P::UseRealTimeDOFAndAA,
+        &P::UseAntialiasing, &P::AntialiasingIntensity, &P::FrameSamplingCount, &P::UseAccumulationBuffer,
+        &P::UseDepthOfField, &P::FocusSource, &P::FocusDistance, &P::FocusAngle, &P::FilmAspectRatio>(
         *mProperties, *other.mProperties);
 
     mUpVector = other.mUpVector;
@@ -87,7 +87,7 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     const double roll = other.GetRoll();
     const double turnTable = other.GetTurnTable();
     const KOzaColor backgroundColor = other.GetDefaultBackgroundColor();
-    KPlugWatch watch(mProperties);
+    const KPlugWatch watch(mProperties), otherWatch(other.mProperties);
     SetPosition(other.GetPosition());
     if (watch.IsAlive())
         SetRoll(roll);
@@ -95,6 +95,8 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
         SetTurnTable(turnTable);
     if (watch.IsAlive())
         SetDefaultBackgroundColor(backgroundColor);
+    if (watch.IsAlive() && otherWatch.IsAlive())
+        CopyBackgroundTexture(other);
     return *this;
 }
 
@@ -193,6 +195,26 @@ void KOzaCamera::SetBackgroundTexture(KOzaTexture* texture) {
     KOzaNodeProperties* node = GetNode() ? GetNode()->GetPropertyHandler() : nullptr;
     if (handler && node && !node->IsConnectedSrc(handler))
         node->ConnectSrc(handler);
+}
+
+void KOzaCamera::CopyBackgroundTexture(const KOzaCamera& other) {
+    if (!GetNode() || !other.GetNode())
+        return;
+    KOzaNodeProperties& node = *GetNode()->GetPropertyHandler();
+    KOzaNodeProperties& otherNode = *other.GetNode()->GetPropertyHandler();
+    const KPlugWatch watch(&node, &otherNode);
+    for (auto* former : node.GetSourcesFromLast<KOzaTextureProperties>()) {
+        if (!otherNode.IsConnectedSrc(former))
+            node.DisconnectSrc(former);
+        if (!watch.IsAlive())
+            return;
+    }
+    for (auto* texture : otherNode.GetSources<KOzaTextureProperties>()) {
+        if (!node.IsConnectedSrc(texture))
+            node.ConnectSrc(texture);
+        if (!watch.IsAlive())
+            return;
+    }
 }
 
 void KOzaCamera::SetBackgroundMediaName(const char* name) {

@@ -13,15 +13,27 @@ class KOzaTexture;
 /// Makes a node a camera.
 ///
 /// Its lens, roll, turntable and background colour are animated: while the camera is on a node they live in
-/// the node's takes, and the accessors with "Default" in their name reach the default take. Attaching a
-/// camera gives these values their defaults, so set them afterwards.
+/// the node's takes. The getters with "Default" in their name answer the default take's values, and the
+/// setters reach that take and the current one. Attaching a camera gives these values their defaults, so set
+/// them afterwards.
+///
+/// What the camera sees is told by the aperture mode:
+///
+/// | mode                   | what counts                                                    |
+/// |------------------------|----------------------------------------------------------------|
+/// | eHorizontal, eVertical | "FieldOfView", in that direction                               |
+/// | eHorizontalAndVertical | "FieldOfViewX" and "FieldOfViewY"                              |
+/// | eFocalLength           | the focal length, which SetAngleOfView and SetFocalLength set  |
+///
+/// The others stay as they are, so set the one that counts, with ComputeFieldOfView and ComputeFocalLength.
 ///
 /// Angles are in degrees, the film in inches, focal lengths in millimetres. Unless stated, setters take any
 /// value.
 class KOzaCamera : public KOzaPropertyAttribute<KOzaCameraProperties>, public KOzaCameraTypes {
 public:
     explicit KOzaCamera(KOzaSdkManager& manager) : KOzaPropertyAttribute(manager) {}
-    /// Copies neither the lens nor the optical centre: these go with the takes of the node.
+    /// Copies neither the lens nor the optical centre: these go with the takes of the node. Between two
+    /// nodes, the background texture comes along.
     KOzaCamera& operator=(const KOzaCamera& other);
     K_DECLARE_NODE_ATTRIBUTE(KOzaCamera, eCamera)
 
@@ -97,7 +109,7 @@ public:
     void SetFarPlane(double distance);
     double GetFarPlane() const { return mProperties->FarPlane.GetStoredValue(); }
 
-    // The values of the default take.
+    // The animated values.
 
     /// Fields of view lie between 1 and 179.
     void SetDefaultFieldOfView(double angle);
@@ -183,6 +195,7 @@ public:
     K_ATTRIBUTE_VALUE(double, FocusAngle, FocusAngle)
 
 private:
+    void CopyBackgroundTexture(const KOzaCamera& other);
     double GetProperty(const KOzaChannelRow& row) const;
     static double ClampFieldOfView(double angle);
     /// That of the film in the direction of the field of view, in millimetres.

@@ -58,7 +58,10 @@ KOzaLight& KOzaLight::operator=(const KOzaLight& other) {
     SetGroundProjection(other.GetGroundProjection());
     SetVolumetricProjection(other.GetVolumetricProjection());
     SetFrontVolumetricProjection(other.GetFrontVolumetricProjection());
+    const bool hasGobo = other.GetFileName();
     SetFileName(other.mFileName);
+    if (hasGobo)
+        CopyClip(other);
     return *this;
 }
 
@@ -89,6 +92,19 @@ void KOzaLight::TellVideo() {
         if (GetKOzaObjectOf<KOzaVideo>(handler->GetSrc(i)))
             handler->DisconnectSrcAt(i);
     }
+}
+
+void KOzaLight::CopyClip(const KOzaLight& other) {
+    const KOzaVideo* source = other.GetNode() ? KOzaVideo::FindClipOf(*other.GetNode()) : nullptr;
+    KOzaVideo* own = GetNode() ? KOzaVideo::FindClipOf(*GetNode()) : nullptr;
+    if (!source || !GetNode() || own == source)
+        return;
+    KOzaVideo* clip = own ? own : GetSdkManager().CreateKOzaVideo(source->GetName());
+    if (!clip)
+        return;
+    clip->CopyContent(*source);
+    if (!own)
+        GetNode()->GetPropertyHandler()->ConnectSrc(clip->GetPropertyHandler());
 }
 
 void KOzaLight::SetFileNameFromVideo(const char* name) {

@@ -34,8 +34,8 @@ public:
 /// Makes a node a light.
 ///
 /// Colour, intensity, cone angle (in degrees) and fog are animated: while the light is on a node they live in
-/// the node's takes, and the accessors below reach the default take. Attaching a light gives these values
-/// their defaults, so set them afterwards.
+/// the node's takes. The getters below answer the default take's values, and the setters reach that take and
+/// the current one. Attaching a light gives these values their defaults, so set them afterwards.
 ///
 /// A light may project an image, its gobo. Files hold it as a video clip, which is a source of the light's
 /// node; a file name set on one of the two reaches the other.
@@ -45,7 +45,8 @@ public:
     using enum KOzaLightProperties::ELightType;
 
     explicit KOzaLight(KOzaSdkManager& manager) : KOzaPropertyAttribute(manager) {}
-    /// The animated values are not copied: these go with the takes of the node.
+    /// The animated values are not copied: these go with the takes of the node. A light on a node gets a clip
+    /// of its own that shows the gobo as the other's does.
     KOzaLight& operator=(const KOzaLight& other);
     K_DECLARE_NODE_ATTRIBUTE(KOzaLight, eLight)
 
@@ -83,6 +84,7 @@ public:
 
 private:
     void TellVideo();
+    void CopyClip(const KOzaLight& other);
 
     KString mFileName;
 };

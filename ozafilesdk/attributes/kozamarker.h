@@ -56,7 +56,8 @@ public:
     void SetIKPivot(const KOzaVector4& pivot);
     KOzaVector4 GetIKPivot() const;
 
-    // The values of the default take. A marker without the channel has 0 and ignores the write.
+    // The values of the default take; the setters reach the current take as well. A marker without the
+    // channel has 0 and ignores the write.
 
     void SetDefaultOcclusion(double occlusion);
     double GetDefaultOcclusion() const;

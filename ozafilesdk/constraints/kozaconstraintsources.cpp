@@ -1,4 +1,4 @@
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 #include "kobject/kpropertylist.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/nodes/kozaentity.h"
@@ -48,8 +48,6 @@ template <typename IsTaken> int FindFreeNumber(int& last, const IsTaken& isTaken
     return number;
 }
 
-std::uintptr_t GetKey(const KPlug* plug) { return reinterpret_cast<std::uintptr_t>(plug); }
-
 } // namespace
 
 /// An object that is or was a source, and the properties made for it. Names don't tell: many nodes of a host
@@ -63,8 +61,8 @@ struct KOzaConstraint::Sources {
     K_SDK_ALLOCATED
 
     std::vector<Source> Items;
-    /// By the address of the handler, from 1.
-    KSet Positions;
+    /// From 1.
+    KAddressMap<KOzaPropertyHandler, std::size_t> Positions;
     /// The last number that was given to a name.
     int LastNumber = 0;
     /// What NameSourceProperties takes back.
@@ -82,7 +80,7 @@ KOzaConstraint::~KOzaConstraint() {
 // Which properties belong to a source.
 
 KOzaConstraint::Source* KOzaConstraint::FindSource(const KOzaPropertyHandler& handler) const {
-    const std::uintptr_t position = mSources ? mSources->Positions.Get(GetKey(&handler)) : 0;
+    const std::size_t position = mSources ? mSources->Positions.Find(&handler) : 0;
     Source* source = position ? &mSources->Items[position - 1] : nullptr;
 
     // Another object may have got the address of one that is gone.
@@ -97,11 +95,11 @@ KOzaConstraint::Sources& KOzaConstraint::ChangeSources() {
 
 KOzaConstraint::Source& KOzaConstraint::RememberSource(KOzaPropertyHandler& handler) {
     Sources& sources = ChangeSources();
-    std::uintptr_t position = sources.Positions.Get(GetKey(&handler));
+    std::size_t position = sources.Positions.Find(&handler);
     if (!position) {
         sources.Items.emplace_back();
         position = sources.Items.size();
-        sources.Positions.Add(GetKey(&handler), position);
+        sources.Positions.Set(&handler, position);
     }
     Source& source = sources.Items[position - 1];
     source = {&handler, {}};
@@ -244,17 +242,17 @@ void KOzaConstraint::RememberStoredSources() {
 /// The names of all properties that are called after sources, and of those that give way to them.
 std::vector<KOzaConstraint::KOzaPropertyName> KOzaConstraint::ChooseCurrentNames() {
     std::vector<KOzaPropertyName> names;
-    KSet named;
+    KAddressMap<KProperty> named;
     KCharPtrSet taken;
     enum ETaken : std::uintptr_t { eAsItWas = 1, eChosen = 2 };
     int last = 0;
     const auto add = [&](KProperty* property, const KString& name) {
-        if (!property || named.Get(GetKey(property)))
+        if (!property || named.Contains(property))
             return;
         const auto isTaken = [&](int number) { return taken.Get(AddNumber(name, number)) != 0; };
         names.push_back({property, AddNumber(name, FindFreeNumber(last, isTaken))});
         taken.Add(names.back().Name, eChosen);
-        named.Add(GetKey(property), 1);
+        named.Set(property);
     };
 
     // The sources choose first.

@@ -69,7 +69,7 @@ public:
     KFCurve* GetShapeChannel(const KOzaTakeNode* takeNode, int index);
     bool AddShapeChannel(KOzaTakeNode* takeNode, int index);
     bool RemoveShapeChannel(KOzaTakeNode* takeNode, int index);
-    /// In the default take of the node.
+    /// In the default take of the node, and in the current one.
     void SetDefaultShape(int index, double percent);
     double GetDefaultShape(int index);
     /// The property for a shape's channel of that name, which may be there already. Null when the node has

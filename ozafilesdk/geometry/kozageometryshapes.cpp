@@ -271,9 +271,15 @@ KFCurve* KOzaGeometry::GetShapeChannel(const KOzaTakeNode* takeNode, int index) 
 }
 
 void KOzaGeometry::SetDefaultShape(int index, double percent) {
-    if (!GetNode())
+    const KOzaNode* node = GetNode();
+    if (!node)
         return;
-    if (KFCurve* curve = GetShapeChannel(GetNode()->GetDefaultTakeNode(), index))
+    // The default take's curve tells of the new value, so it comes last.
+    const int current = node->GetCurrentTakeNodeIndex();
+    if (const KFCurveNode* channel =
+            current > 0 ? GetShapeCurveNode(node->GetTakeNode(current), index) : nullptr)
+        SetValueQuietly(channel->FCurveGet(), percent);
+    if (KFCurve* curve = GetShapeChannel(node->GetDefaultTakeNode(), index))
         curve->SetValue(static_cast<float>(percent));
 }
 

@@ -149,13 +149,13 @@ template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Registe
     if (!object || Contains(object))
         return;
     mNames->Add(*object);
-    mByAddress.Add(GetKey(object), 1);
+    mKnown.Set(object);
 }
 
 template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Forget() {
     mRegistered.Clear();
     mNames.emplace();
-    mByAddress.Clear();
+    mKnown.Clear();
 }
 
 template <typename T> void KOzaNodeFinderDuplicateName::FoundObjects<T>::Add(T* object) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/karray.h"
 #include "kbaselib/knamespaces.h"
 #include "kbaselib/ksets.h"
@@ -145,12 +146,11 @@ private:
         void Update();
         /// The first object of that name.
         T* Find(const char* name) const { return static_cast<T*>(mNames->Find(name)); }
-        bool Contains(const T* object) const { return mByAddress.Get(GetKey(object)) != 0; }
+        bool Contains(const T* object) const { return mKnown.Contains(object); }
         void Add(T* object);
         void Reset();
 
     private:
-        static std::uintptr_t GetKey(const T* object) { return reinterpret_cast<std::uintptr_t>(object); }
         void Register(T* object);
         void Forget();
 
@@ -159,7 +159,7 @@ private:
         /// The array as the names know it.
         KArrayTemplate<T*> mRegistered;
         std::optional<KOzaNameIndex> mNames{std::in_place};
-        KSet mByAddress;
+        ozaplugins_200602_KBaselib::KAddressMap<T> mKnown;
     };
 
     template <typename T>

@@ -1,6 +1,6 @@
 #include "ozafilesdk/io/kozapivotreplacement.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 #include "kfcurve/kfcurvewatch.h"
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/nodes/kozaentity.h"
@@ -128,8 +128,6 @@ void ClearTranslation(const NodeReference& node) {
     if (node)
         node->SetDefaultT(KOzaVector4());
 }
-
-std::uintptr_t ToKey(const KOzaNode& node) { return reinterpret_cast<std::uintptr_t>(&node); }
 
 KOzaVector4 InvertRotation(const KOzaVector4& rotation) {
     return KOzaXMatrix({}, rotation, {1, 1, 1, 1}).Inverse().GetR();
@@ -278,7 +276,7 @@ void UseRotationSpace(KOzaNode& node) {
 }
 
 /// Folds the pivot nodes below the root that stand above their nodes, and notes these.
-void FoldPrePivots(KOzaNode* root, KSet& turnedNodes) {
+void FoldPrePivots(KOzaNode* root, ozaplugins_200602_KBaselib::KAddressMap<KOzaNode>& turnedNodes) {
     HierarchyMoves moves;
     const auto isPrePivot = [root](const KOzaNode& pivotNode) {
         return &pivotNode != root && pivotNode.GetChildCount() == 1 && IsPivotNode(pivotNode, kPrePivot) &&
@@ -288,7 +286,7 @@ void FoldPrePivots(KOzaNode* root, KSet& turnedNodes) {
         const NodeReference turned = pivotNode ? pivotNode->GetChild(0) : nullptr;
         if (!turned)
             continue;
-        turnedNodes.Add(ToKey(*turned), 1);
+        turnedNodes.Set(turned);
         const NodeReference parent = pivotNode->GetParent();
         KOzaVector4 rotation;
         UseRotationSpace(*turned);
@@ -300,7 +298,7 @@ void FoldPrePivots(KOzaNode* root, KSet& turnedNodes) {
 }
 
 /// The same for those that stand below them.
-void FoldPostPivots(KOzaNode* root, KSet& turnedNodes) {
+void FoldPostPivots(KOzaNode* root, ozaplugins_200602_KBaselib::KAddressMap<KOzaNode>& turnedNodes) {
     HierarchyMoves moves;
     const auto isPostPivot = [root](const KOzaNode& pivotNode) {
         const KOzaNode* turned = &pivotNode != root ? pivotNode.GetParent() : nullptr;
@@ -311,7 +309,7 @@ void FoldPostPivots(KOzaNode* root, KSet& turnedNodes) {
         const NodeReference turned = pivotNode ? pivotNode->GetParent() : nullptr;
         if (!turned)
             continue;
-        turnedNodes.Add(ToKey(*turned), 1);
+        turnedNodes.Set(turned);
         UseRotationSpace(*turned);
         turned->SetPostRotation(KOzaNode::eSourceSet, GetPostRotation(*pivotNode));
         moves.AddChildren(pivotNode, turned);
@@ -335,7 +333,7 @@ bool ReplacePivotExport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager& man
 
 void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager&) {
     const NodeReference root = node;
-    KSet turnedNodes;
+    ozaplugins_200602_KBaselib::KAddressMap<KOzaNode> turnedNodes;
     kWithoutMemory(false, [&] {
         FoldPrePivots(root, turnedNodes);
         FoldPostPivots(root, turnedNodes);
@@ -343,7 +341,7 @@ void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager&) {
     });
 
     for (KOzaNodeWalk walk(root); KOzaNode* plain = walk.NextNode();) {
-        if (plain == root || turnedNodes.Get(ToKey(*plain)))
+        if (plain == root || turnedNodes.Contains(plain))
             continue;
         plain->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
         plain->SetPivotState(KOzaNode::eDestinationSet, KOzaNode::ePivotActive);

@@ -10,12 +10,6 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 
-namespace {
-
-std::uintptr_t ToKey(const KOzaNode* node) { return reinterpret_cast<std::uintptr_t>(node); }
-
-} // namespace
-
 bool KOzaPluginBase::IsOzaRootNode(KOzaNode* node) {
     return node && (std::strstr(node->GetName(), mOzaRootName) || IsAlternativeOzaRootNode(node));
 }
@@ -47,14 +41,14 @@ void KOzaPluginImportBase::Preprocess(KOzaNode* sceneRoot) {
         const KgeAMatrix& global = root->GetGlobalFromDefaultTake();
         KmAA(product.m, world.m, global.m);
         if (!IsIdentity(product)) {
-            mKeptRoots.Add(ToKey(root), 1);
+            mKeptRoots.Set(root);
             // It may have been superfluous before, or stand where a destroyed one did.
-            mExcludedRoots.Remove(ToKey(root));
+            mExcludedRoots.Remove(root);
             continue;
         }
-        mExcludedRoots.Add(ToKey(root), 1);
+        mExcludedRoots.Set(root);
         for (int j = 0; j < root->GetChildCount(); ++j)
-            mKeptRoots.Add(ToKey(root->GetChild(j)), 1);
+            mKeptRoots.Set(root->GetChild(j));
     }
     CustomApplyWorldTransform(sceneRoot, world, IsIdentity(world));
 }
@@ -71,11 +65,11 @@ void KOzaPluginImportBase::CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix&
 }
 
 bool KOzaPluginImportBase::IsExcludedOzaRoot(KOzaNode* node) {
-    return IsOzaRootNode(node) && mExcludedRoots.Get(ToKey(node));
+    return IsOzaRootNode(node) && mExcludedRoots.Contains(node);
 }
 
 bool KOzaPluginImportBase::NeedOzaRoot(KOzaNode* node) {
-    return !mKeptRoots.Get(ToKey(node)) && !IsExcludedOzaRoot(node);
+    return !mKeptRoots.Contains(node) && !IsExcludedOzaRoot(node);
 }
 
 } // namespace ozaplugins_200602

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/kgematrix.h"
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
 
 namespace ozaplugins_200602 {
@@ -52,8 +52,8 @@ protected:
     virtual void CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix, bool isIdentity);
 
 private:
-    KSet mKeptRoots;
-    KSet mExcludedRoots;
+    ozaplugins_200602_KBaselib::KAddressMap<KOzaNode> mKeptRoots;
+    ozaplugins_200602_KBaselib::KAddressMap<KOzaNode> mExcludedRoots;
 };
 
 } // namespace ozaplugins_200602

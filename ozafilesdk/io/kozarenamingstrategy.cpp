@@ -1,5 +1,6 @@
 #include "ozafilesdk/io/kozarenamingstrategy.h"
 
+#include "kbaselib/knamemap.h"
 #include "kbaselib/knumbertext.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
@@ -136,12 +137,11 @@ template <typename FindNewName> void ReplaceNameSpaces(KOzaNode& node, char symb
 /// The namespaces that a walk over a hierarchy finds above the current node, with the names that they got.
 class NameSpacesAbove {
 public:
-    NameSpacesAbove() { mByName.SetCaseSensitive(true); }
     ~NameSpacesAbove() { DeleteAndClear(mItems); }
 
     /// Null for a namespace that no node above has.
     const KString* FindNewName(const KString& name) const {
-        const auto item = reinterpret_cast<const Item*>(mByName.Get(name));
+        const Item* item = mByName.Find(name);
         return item ? &item->NewName : nullptr;
     }
 
@@ -150,7 +150,7 @@ public:
             return;
         auto* item = new Item{node, name, newName};
         mItems.Add(item);
-        mByName.Add(name, reinterpret_cast<std::uintptr_t>(item));
+        mByName.Add(name, item);
     }
 
     /// Forgets what came with a node, which is left.
@@ -171,7 +171,7 @@ private:
     };
 
     KArrayTemplate<Item*> mItems;
-    KCharPtrSet mByName;
+    KNameMap<Item> mByName{true};
 };
 
 } // namespace
@@ -289,10 +289,7 @@ KString& KOzaRenamingStrategy::ReplaceNonAlphaNum(KString& text, const char* rep
     return text;
 }
 
-const char* KOzaRenamingStrategy::NoPrefixName(const char* name) {
-    const char* separator = std::strstr(name, "::");
-    return separator ? separator + 2 : name;
-}
+const char* KOzaRenamingStrategy::NoPrefixName(const char* name) { return kSkipNamePrefix(name); }
 
 // Namespaces.
 

@@ -58,7 +58,8 @@ public:
     void SetMultiLayer(bool multiLayer) { mMultiLayer = multiLayer; }
     bool GetMultiLayer() const { return mMultiLayer; }
 
-    // The values of the default take. Both forms of each operation do the same.
+    // The values of the default take; the setters reach the current take as well. Both forms of each
+    // operation do the same.
 
     /// Alpha plays no part: what is written to keeps its own.
 #define K_MATERIAL_COLOR(Name)                                                                               \

@@ -139,7 +139,8 @@ public:
     void SetAlphaSource(EAlphaSource source) { mAlphaSource = source; }
     EAlphaSource GetAlphaSource() const { return mAlphaSource; }
 
-    // The animated values, in the default take. The last component of a vector plays no part.
+    // The animated values, in the default take; the setters reach the current take as well. The last
+    // component of a vector plays no part.
 
     void SetDefaultT(const KOzaVector4& translation) { SetVector(eTranslation, translation); }
     void SetDefaultR(const KOzaVector4& rotation) { SetVector(eRotation, rotation); }

@@ -166,6 +166,19 @@ void KOzaVideo::CopyPlayback(const KOzaVideo& other) {
     SetAccessMode(other.GetAccessMode());
 }
 
+void KOzaVideo::CopyContent(const KOzaVideo& other) {
+    CopyPlayback(other);
+    mProperties->FrameRate = other.GetFrameRate();
+    mProperties->LastFrame = other.GetLastFrame();
+    mProperties->Width = other.GetWidth();
+    mProperties->Height = other.GetHeight();
+    mMipMap = other.mMipMap;
+    mOriginalFormat = other.mOriginalFormat;
+    mOriginalFilename = other.mOriginalFilename;
+    SetFileName(other.GetFileName());
+    SetRelativeFileName(other.GetRelativeFileName());
+}
+
 void KOzaEntity::GiveFreeName(KOzaObject& clip) {
     // Other scenes may show the clip too, so no clip at all may have the name. The search leaves no error.
     KOzaSdkManager& manager = clip.GetSdkManager();

@@ -90,6 +90,8 @@ public:
     EAccessMode GetAccessMode() const;
     /// Plays as another clip does.
     void CopyPlayback(const KOzaVideo& other);
+    /// Shows the same file as another clip, in the same way.
+    void CopyContent(const KOzaVideo& other);
 
     /// All clips share one error object.
     KError& GetError() { return smError; }

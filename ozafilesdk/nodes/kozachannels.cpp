@@ -131,9 +131,12 @@ void KOzaChannels::SetValues(const KOzaChannelRow& row, const double* values) co
     KProperty* property = FindProperty(row);
     const KOzaTakeNode* takeNode = mContainer ? mContainer->GetDefaultTakeNode() : nullptr;
     const KFCurveNode* channel = takeNode ? row.Find(*takeNode) : nullptr;
+    const int current = mContainer ? mContainer->GetCurrentTakeNodeIndex() : 0;
+    const KFCurveNode* currentChannel = current > 0 ? row.Find(*mContainer->GetTakeNode(current)) : nullptr;
 
     // Only the property tells of the change, last and once: whoever hears of it may destroy the object.
     for (int i = 0; i < row.ComponentCount; ++i) {
+        SetValueQuietly(GetCurve(currentChannel, row, i), values[i]);
         KFCurve* curve = GetCurve(channel, row, i);
         if (curve && property)
             SetValueQuietly(curve, values[i]);

@@ -38,8 +38,8 @@ struct KOzaChannelRow {
     KFCurve* FindCurve(const KOzaTakeNode& takeNode, int component = 0) const;
 };
 
-/// The channels of one object, and the values that the object has in the default take. It only refers to the
-/// object, so make it where you need it:
+/// The channels of one object, and the values that the object has while nothing moves it. It only refers to
+/// the object, so make it where you need it:
 ///
 ///     KOzaChannels(GetNode(), mProperties).SetValue(kFog, 20.0);
 class KOzaChannels {
@@ -59,7 +59,8 @@ public:
 
     double GetValue(const KOzaChannelRow& row) const;
     void GetValues(const KOzaChannelRow& row, double* values) const;
-    /// Writes what exists of curve and property; the property keeps all digits.
+    /// Writes what exists of the property, which keeps all digits, and of the curves in the default take and
+    /// in the current one.
     void SetValue(const KOzaChannelRow& row, double value) const { SetValues(row, &value); }
     void SetValues(const KOzaChannelRow& row, const double* values) const;
 

@@ -1,6 +1,5 @@
 #include "ozafilesdk/nodes/kozaentity.h"
 
-#include "kbaselib/ksets.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
@@ -32,8 +31,6 @@ constexpr const char* kMessages[] = {
     "",
     "",
 };
-
-std::uintptr_t GetKey(const void* object) { return reinterpret_cast<std::uintptr_t>(object); }
 
 } // namespace
 
@@ -139,7 +136,7 @@ void KOzaEntity::FillNodeArray(KArrayTemplate<KOzaNode*>& nodes, KOzaNodeAttribu
 
 KOzaEntity::KOzaObjectReference*
 KOzaEntity::KOzaReferenceList::FindReference(const KOzaObject* object) const {
-    return mByObject ? reinterpret_cast<KOzaObjectReference*>(mByObject->Get(GetKey(object))) : nullptr;
+    return mByObject ? mByObject->Find(object) : nullptr;
 }
 
 KOzaObject* KOzaEntity::KOzaReferenceList::GetAt(int index) const {
@@ -171,9 +168,9 @@ bool KOzaEntity::KOzaReferenceList::Add(KOzaObject* object) {
         return false;
     }
     if (!mByObject)
-        mByObject = new KSet;
+        mByObject = new KAddressMap<KOzaObject, KOzaObjectReference*>;
     auto* reference = new KOzaObjectReference{object, 1, {}};
-    if (!reference || !mByObject || !mByObject->Add(GetKey(object), GetKey(reference))) {
+    if (!reference || !mByObject || !mByObject->Set(object, reference)) {
         delete reference;
         return false;
     }
@@ -203,7 +200,7 @@ void KOzaEntity::KOzaReferenceList::Forget(KOzaObject* object) {
         return;
     if (mByName)
         mByName->Remove(*object);
-    mByObject->Remove(GetKey(object));
+    mByObject->Remove(object);
     mReferences.Remove(reference);
     delete reference;
 }

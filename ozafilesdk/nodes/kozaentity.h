@@ -156,8 +156,7 @@ private:
         int mInUse;
         int mNotFound;
         KOzaOrderedList<KOzaObjectReference, &KOzaObjectReference::Place> mReferences;
-        /// The references by their objects.
-        ozaplugins_200602_KBaselib::KSet* mByObject = nullptr;
+        ozaplugins_200602_KBaselib::KAddressMap<KOzaObject, KOzaObjectReference*>* mByObject = nullptr;
         /// Made with the first search.
         KOzaNameIndex* mByName = nullptr;
     };

@@ -1,8 +1,8 @@
 #include "ozafilesdk/nodes/kozamanaged.h"
 
-#include "kbaselib/ksets.h"
-
 namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
 
 void IKOzaReferrer::UseChanged(KOzaManaged&, KOzaManaged&, bool) {}
 
@@ -10,32 +10,28 @@ bool KOzaManaged::AddReferrer(IKOzaReferrer* referrer) {
     if (!referrer)
         return true;
     if (!mReferrers)
-        mReferrers = new KSet;
+        mReferrers = new KAddressMap<IKOzaReferrer, int>;
     if (!mReferrers)
         return false;
-    const auto key = reinterpret_cast<std::uintptr_t>(referrer);
-    if (KSet::Pair* pair = mReferrers->FindEqual(key)) {
-        ++pair->Value;
-        return true;
-    }
-    const bool isAdded = mReferrers->Add(key, 1);
-    ReleaseEmptySet();
+    const bool isAdded = mReferrers->Set(referrer, mReferrers->Find(referrer) + 1);
+    ReleaseEmptyMap();
     return isAdded;
 }
 
 void KOzaManaged::RemoveReferrer(IKOzaReferrer* referrer) {
-    const auto key = reinterpret_cast<std::uintptr_t>(referrer);
-    KSet::Pair* pair = mReferrers ? mReferrers->FindEqual(key) : nullptr;
-    if (!pair || --pair->Value > 0)
-        return;
-
-    // Only pairs with a value are removed.
-    pair->Value = 1;
-    mReferrers->Remove(key);
-    ReleaseEmptySet();
+    const int count = mReferrers ? mReferrers->Find(referrer) : 0;
+    if (count > 1)
+        mReferrers->Set(referrer, count - 1);
+    else if (count == 1)
+        ForgetReferrer(referrer);
 }
 
-void KOzaManaged::ReleaseEmptySet() {
+void KOzaManaged::ForgetReferrer(IKOzaReferrer* referrer) {
+    mReferrers->Remove(referrer);
+    ReleaseEmptyMap();
+}
+
+void KOzaManaged::ReleaseEmptyMap() {
     if (mReferrers->GetCount() == 0) {
         delete mReferrers;
         mReferrers = nullptr;
@@ -45,21 +41,15 @@ void KOzaManaged::ReleaseEmptySet() {
 void KOzaManaged::TellReferrers() {
     // One that is told may take others back, or itself.
     while (mReferrers) {
-        std::uintptr_t key = 0;
-        mReferrers->GetFromIndex(mReferrers->GetCount() - 1, &key);
-        auto* referrer = reinterpret_cast<IKOzaReferrer*>(key);
-        mReferrers->FindEqual(key)->Value = 1;
-        RemoveReferrer(referrer);
+        IKOzaReferrer* referrer = mReferrers->GetAt(mReferrers->GetCount() - 1);
+        ForgetReferrer(referrer);
         referrer->ObjectDestroyed(*this);
     }
 }
 
 void KOzaManaged::TellReferrersOfUse(KOzaManaged& used, bool isUsed) {
-    for (int i = 0; mReferrers && i < mReferrers->GetCount(); ++i) {
-        std::uintptr_t key = 0;
-        mReferrers->GetFromIndex(i, &key);
-        reinterpret_cast<IKOzaReferrer*>(key)->UseChanged(*this, used, isUsed);
-    }
+    for (int i = 0; mReferrers && i < mReferrers->GetCount(); ++i)
+        mReferrers->GetAt(i)->UseChanged(*this, used, isUsed);
 }
 
 } // namespace ozaplugins_200602

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/kalloc.h"
 #include "kbaselib/knamespaces.h"
 #include "ozafilesdk/nodes/kozaorderedlist.h"
@@ -57,7 +58,8 @@ private:
     /// The user property of that name that the object is or has published; null when there is none.
     virtual KOzaUserProperty* FindCreatedProperty(const char*) { return nullptr; }
 
-    void ReleaseEmptySet();
+    void ForgetReferrer(IKOzaReferrer* referrer);
+    void ReleaseEmptyMap();
 
     KOzaPlace mManagerPlace;
     /// The manager counts what it makes; 0 when it did not make the object.
@@ -65,7 +67,7 @@ private:
     /// In the order in which user properties came to be.
     KOzaPlace mPropertyPlace;
     /// The referrers, with the number of their pointers; made with the first.
-    ozaplugins_200602_KBaselib::KSet* mReferrers = nullptr;
+    ozaplugins_200602_KBaselib::KAddressMap<IKOzaReferrer, int>* mReferrers = nullptr;
 };
 
 } // namespace ozaplugins_200602

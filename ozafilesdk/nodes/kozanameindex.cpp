@@ -83,16 +83,25 @@ void KOzaNameIndex::ObjectDestroyed(KOzaObject& object) {
         object.mNameEntries->Index->Delete(object.mNameEntries);
 }
 
-/// Enters it behind all that were added earlier; usually these are all.
+/// Enters it behind all that were added earlier. Usually these are all or, when many are renamed from the
+/// last to the first, none: so its place is looked for from both ends.
 void KOzaNameIndex::Link(Entry* entry) {
     Bucket& bucket = GetBucket(entry->Hash);
     Entry* previous = bucket.Last;
-    while (previous && previous->Sequence > entry->Sequence)
+    Entry* next = bucket.First;
+    while (previous && previous->Sequence > entry->Sequence && next->Sequence < entry->Sequence) {
         previous = previous->Previous;
+        next = next->Next;
+    }
+    if (previous && previous->Sequence > entry->Sequence)
+        previous = next->Previous;
+    else
+        next = previous ? previous->Next : bucket.First;
+
     entry->Previous = previous;
-    entry->Next = previous ? previous->Next : bucket.First;
+    entry->Next = next;
     (previous ? previous->Next : bucket.First) = entry;
-    (entry->Next ? entry->Next->Previous : bucket.Last) = entry;
+    (next ? next->Previous : bucket.Last) = entry;
     mFound = nullptr;
 }
 

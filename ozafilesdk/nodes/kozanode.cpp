@@ -1,6 +1,6 @@
 #include "ozafilesdk/nodes/kozanode.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/knamemap.h"
 #include "ozafilesdk/nodes/kozaentity.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
@@ -196,6 +196,10 @@ KOzaNode* KOzaNode::GetLastChild() const {
 
 KOzaNode* KOzaNode::FindChild(const char* name, bool recursive, bool initial) const {
     const KString searched = KOzaSdkManager::PrefixName("Model::", name);
+    KOzaNode* found = nullptr;
+    if (!initial && FindOnlyChild(searched, recursive, found))
+        return found;
+
     KOzaNodeWalk walk(const_cast<KOzaNode*>(this));
     walk.NextNode();
     while (KOzaNode* node = walk.NextNode()) {
@@ -205,6 +209,26 @@ KOzaNode* KOzaNode::FindChild(const char* name, bool recursive, bool initial) co
             walk.SkipChildren();
     }
     return nullptr;
+}
+
+/// Asks the scene's index for a node of that name below this one. False when there may be several, of which
+/// only the hierarchy tells the first.
+bool KOzaNode::FindOnlyChild(const char* name, bool recursive, KOzaNode*& found) const {
+    constexpr int kFewNamesakes = 8;
+    if (!mEntity)
+        return false;
+    const KOzaNameIndex& names = mEntity->GetNodeNames();
+    if (names.Find(name, kFewNamesakes))
+        return false;
+    for (int i = 0; auto* namesake = static_cast<KOzaNode*>(names.Find(name, i)); ++i) {
+        const bool isBelow =
+            recursive ? namesake != this && namesake->IsAboveOrSame(this) : namesake->GetParent() == this;
+        if (isBelow && found)
+            return false;
+        if (isBelow)
+            found = namesake;
+    }
+    return true;
 }
 
 int KOzaNode::AddChildName(const char* name) { return mChildNames.Add(new KString(name)); }
@@ -280,26 +304,24 @@ void KOzaNode::FillUsedObjects(KArrayTemplate<KOzaObject*>& objects) const {
 
 int KOzaNode::FindNameClash(KOzaNode* root) {
     // In the order in which clashes are reported.
-    constexpr struct {
-        ENameSpace Kind;
+    struct {
+        ENameSpace NameSpace;
         EError Error;
-    } rows[] = {{eNodeNameSpace, eNodeNameClash},
-                {eTextureNameSpace, eTextureNameClash},
-                {eVideoNameSpace, eVideoNameClash},
-                {eMaterialNameSpace, eMaterialNameClash}};
-    KCharPtrSet names[std::size(rows)];
-    for (KCharPtrSet& set : names)
-        set.SetCaseSensitive(true);
-    bool clashes[std::size(rows)] = {};
+        bool HasClash = false;
+        KNameMap<KOzaObject> Names{true};
+    } kinds[] = {{eNodeNameSpace, eNodeNameClash},
+                 {eTextureNameSpace, eTextureNameClash},
+                 {eVideoNameSpace, eVideoNameClash},
+                 {eMaterialNameSpace, eMaterialNameClash}};
 
     const auto note = [&](KOzaObject* object) {
-        for (std::size_t i = 0; i < std::size(rows); ++i) {
-            if (object->GetNameSpace() != rows[i].Kind)
+        for (auto& kind : kinds) {
+            if (object->GetNameSpace() != kind.NameSpace)
                 continue;
-            const auto known = names[i].Get(object->GetName());
+            const KOzaObject* known = kind.Names.Find(object->GetName());
             if (!known)
-                names[i].Add(object->GetName(), reinterpret_cast<std::uintptr_t>(object));
-            clashes[i] |= known && known != reinterpret_cast<std::uintptr_t>(object);
+                kind.Names.Add(object->GetName(), object);
+            kind.HasClash |= known && known != object;
         }
     };
     for (KOzaNode* top : {this, root}) {
@@ -313,8 +335,11 @@ int KOzaNode::FindNameClash(KOzaNode* root) {
             }
         }
     }
-    const auto* clash = std::find(std::begin(clashes), std::end(clashes), true);
-    return clash == std::end(clashes) ? -1 : rows[clash - clashes].Error;
+    for (const auto& kind : kinds) {
+        if (kind.HasClash)
+            return kind.Error;
+    }
+    return -1;
 }
 
 // The attribute.
@@ -379,15 +404,8 @@ KOzaNode* KOzaNode::GetTargetUp() const {
 void KOzaNode::SetVisibility(bool visible) {
     KPlugWatch watch(mProperties);
     mProperties->Show.Set(visible);
-    KProperty* visibility = watch.IsAlive() ? mProperties->FindPropertyByName("Visibility") : nullptr;
-    if (!visibility)
-        return;
-    KPlugWatch visibilityWatch(visibility);
-    visibility->SetDouble(visible ? 1.0 : 0.0);
-    if (!visibilityWatch.IsAlive())
-        return;
-    if (const KOzaTakeNode* takeNode = GetDefaultTakeNode())
-        UpdateDefaultValuesWithProperty(FindPropertyChannel(*visibility, *takeNode), visibility);
+    if (watch.IsAlive())
+        SetDefaultVisibility(visible ? 1.0 : 0.0);
 }
 
 bool KOzaNode::GetVisibility() const {

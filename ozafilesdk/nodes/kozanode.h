@@ -72,7 +72,8 @@ public:
     KOzaNode* GetChild(int index) const;
     /// -1 for a node that is no child. Of many children, this costs no more than of few.
     int GetChildIndex(const KOzaNode* child) const;
-    /// The first node of that name, whatever prefix the name has; with initial, by the name it first got.
+    /// The first node of that name, whatever prefix the name has; with initial, by the name it first got. In
+    /// a scene, names that few nodes have are found at once, and initial names by a walk over the tree.
     KOzaNode* FindChild(const char* name, bool recursive = true, bool initial = false) const;
 
     /// Names of children that a file lists before the nodes are known.
@@ -121,6 +122,7 @@ public:
 
     // Display.
 
+    /// In the default take and the current one.
     void SetVisibility(bool visible);
     bool GetVisibility() const;
     void SetShadingMode(EShadingMode mode) { mShadingMode = mode; }
@@ -216,8 +218,8 @@ public:
 
     KOzaNodeLimits GetLimits() const { return KOzaNodeLimits(const_cast<KOzaNode&>(*this)); }
 
-    // The values of the default take, limits left aside. The getters write x, y and z and answer their
-    // argument.
+    // The values of the default take, limits left aside. The setters reach the current take as well, where
+    // keys go before them. The getters write x, y and z and answer their argument.
 
     bool SetDefaultT(const KOzaVector4& T);
     bool SetDefaultR(const KOzaVector4& R);
@@ -259,8 +261,11 @@ public:
     void ConvertPivotAnimation(EPivotSet set, double frameRate, bool keyReduce);
     void ResetPivotSet(EPivotSet set);
 
-    // Evaluation. Results are kept until another take, or the same one anew, is made current: do that after
-    // curves, properties, pivots, limits or parents have changed. The references stay valid until then.
+    // Evaluation. Results are kept, and follow SetDefaultT and its kin, and every change of parents and
+    // current takes. After changes of curves, properties, pivots or limits, call InvalidateEvaluation.
+    //
+    // A node has room for one answer of each kind: the next time, pivot set or choice of limits overwrites
+    // the one that a reference leads to. Copy what you compare.
 
     KOzaVector4& GetLocalTFromDefaultTake(bool applyLimits);
     KOzaVector4& GetLocalRFromDefaultTake(bool applyLimits);
@@ -272,7 +277,7 @@ public:
     void ComputeTRSLocalFromCurrentTake(KTime time, bool applyLimits);
     KOzaXMatrix& GetGlobalFromDefaultTake(EPivotSet set = eSourceSet);
     KOzaXMatrix& GetGlobalFromCurrentTake(KTime time, EPivotSet set = eSourceSet);
-    /// Forgets what was evaluated.
+    /// Forgets what was evaluated here, and where everything below the node stands.
     void InvalidateEvaluation();
 
     // A local and a global state that callers fill and read themselves. A state is computed again when it is
@@ -329,8 +334,16 @@ private:
         KgeSMatrix mS; ///< may hold shear
     };
     /// What was evaluated of one take. The time counts for the current take only.
+    ///
+    /// Global places are worked out from the one above. A cache knows those that were worked out from its
+    /// own, so forgetting them costs no more than working them out did, however many nodes stand below.
     struct KOzaTRSCache {
         K_SDK_ALLOCATED
+
+        KOzaTRSCache() = default;
+        ~KOzaTRSCache() { ForgetGlobal(); }
+        KOzaTRSCache(const KOzaTRSCache&) = delete;
+        KOzaTRSCache& operator=(const KOzaTRSCache&) = delete;
 
         struct KValidity {
             bool mIsValid = false;
@@ -346,9 +359,22 @@ private:
         struct KTakeGlobal : KValidity, KOzaGlobal {};
 
         void Reset();
+        /// Forgets the global place and all that were worked out from it.
+        void ForgetGlobal();
+        /// The global place is there, worked out from that of another cache; null at the top.
+        void SetGlobalFor(const KTime* time, KOzaTRSCache* above);
 
         KLocal mLocal[eTransformPartCount];
         KTakeGlobal mGlobal;
+
+    private:
+        void LeaveAbove();
+
+        KOzaTRSCache* mAbove = nullptr;
+        KOzaTRSCache* mFirstBelow = nullptr;
+        // Beside it, below the same one.
+        KOzaTRSCache* mPrevious = nullptr;
+        KOzaTRSCache* mNext = nullptr;
     };
     struct KOzaLocalState {
         K_SDK_ALLOCATED
@@ -394,6 +420,7 @@ private:
     void SetLocalStateFromTake(const KTime* time, bool recursive, bool applyLimits);
 
     KOzaNode* GetLastChild() const;
+    bool FindOnlyChild(const char* name, bool recursive, KOzaNode*& found) const;
     /// Whether the child may come below this node: it is neither this node nor above it.
     bool IsAboveOrSame(const KOzaNode* node) const;
     /// Moves the subtree, whatever its names.
@@ -405,6 +432,7 @@ private:
     static void ConnectTarget(ozaplugins_200602_KBaselib::KPropertyObjectList& list, KOzaNode* target);
     bool SetDefaultVector(const char* property, const KOzaVector4& vector);
     KOzaVector4& GetDefaultVector(const char* property, KOzaVector4& vector) const;
+    /// Forgets what was evaluated of the node's takes, and where everything below it stands.
     void ResetTakeCaches();
     void ResetPivot(EPivotSet set);
     void LeaveCharacters();

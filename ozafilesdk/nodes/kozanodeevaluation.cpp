@@ -4,6 +4,7 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -44,7 +45,43 @@ void KOzaNode::KOzaTRSCache::Reset() {
         local.mIsValid = false;
         local.mKey = 0;
     }
-    mGlobal.mIsValid = false;
+    ForgetGlobal();
+}
+
+void KOzaNode::KOzaTRSCache::SetGlobalFor(const KTime* time, KOzaTRSCache* above) {
+    mGlobal.SetFor(time);
+    if (above == mAbove)
+        return;
+    LeaveAbove();
+    if (!above)
+        return;
+    mAbove = above;
+    mNext = std::exchange(above->mFirstBelow, this);
+    if (mNext)
+        mNext->mPrevious = this;
+}
+
+void KOzaNode::KOzaTRSCache::LeaveAbove() {
+    if (!mAbove)
+        return;
+    (mPrevious ? mPrevious->mNext : mAbove->mFirstBelow) = mNext;
+    if (mNext)
+        mNext->mPrevious = mPrevious;
+    mAbove = mPrevious = mNext = nullptr;
+}
+
+void KOzaNode::KOzaTRSCache::ForgetGlobal() {
+    // From the lowest ones up.
+    for (KOzaTRSCache* cache = this; cache;) {
+        if (cache->mFirstBelow) {
+            cache = cache->mFirstBelow;
+            continue;
+        }
+        KOzaTRSCache* above = cache == this ? nullptr : cache->mAbove;
+        cache->LeaveAbove();
+        cache->mGlobal.mIsValid = false;
+        cache = above;
+    }
 }
 
 void KOzaNode::ResetTakeCaches() {
@@ -199,11 +236,11 @@ KOzaXMatrix& KOzaNode::GetGlobalFromTake(const KTime* time, EPivotSet set) {
         KgeRMatrix rotation;
         node.mProperties->ReadTransform().GetAngleOrder().V2M(rotation, R);
 
-        KOzaTRSCache::KTakeGlobal& global = node.GetTakeCache(time).mGlobal;
-        const KOzaTRSCache* above = parent ? &parent->GetTakeCache(time) : nullptr;
-        node.ComposeGlobal(global, T, rotation, ToScaling(S), above ? &above->mGlobal : nullptr,
+        KOzaTRSCache& cache = node.GetTakeCache(time);
+        KOzaTRSCache* above = parent ? &parent->GetTakeCache(time) : nullptr;
+        node.ComposeGlobal(cache.mGlobal, T, rotation, ToScaling(S), above ? &above->mGlobal : nullptr,
                            above ? ToScaling(above->mLocal[eScaling].mValue) : KgeSVector());
-        global.SetFor(time);
+        cache.SetGlobalFor(time, above);
     });
     return GetTakeCache(time).mGlobal.mMatrix;
 }

@@ -121,10 +121,10 @@ bool KOzaNodeProperties::PlugNotify(KPlugCallstack* callstack, kPlugAction actio
         node->GetError().SetLastErrorID(KOzaNode::eCyclicGraph);
         return false;
     }
-    if (action == kPlugConnectSrcAfter)
-        otherNode->MoveToEntity(node->GetEntity());
-    else if (action == kPlugDisconnectSrcAfter)
-        otherNode->MoveToEntity(nullptr);
+    if (action == kPlugConnectSrcAfter || action == kPlugDisconnectSrcAfter) {
+        otherNode->ResetTakeCaches();
+        otherNode->MoveToEntity(action == kPlugConnectSrcAfter ? node->GetEntity() : nullptr);
+    }
     return KObject::PlugNotify(callstack, action, plug, index, other, type, extra);
 }
 

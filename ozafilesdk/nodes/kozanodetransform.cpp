@@ -133,8 +133,10 @@ bool KOzaNode::SetDefaultVector(const char* name, const KOzaVector4& vector) {
         return false;
     KPlugWatch watch(property);
     property->SetDoubleBuffer(vector);
-    if (watch.IsAlive())
+    if (watch.IsAlive()) {
         PropertyDefaultValueChanged(property);
+        ResetTakeCaches();
+    }
     return true;
 }
 

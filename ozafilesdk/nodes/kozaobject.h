@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/kname.h"
 #include "kbaselib/kstringlist.h"
 #include "ozafilesdk/nodes/kozanameindex.h"
@@ -121,8 +122,14 @@ private:
     friend class KOzaPropertyHandler;
     friend class KOzaUserProperty;
 
-    /// The user properties of an object. Those of the handler's first properties, which were published, are
-    /// made when somebody asks for them; the others follow.
+    /// The user properties of an object: first those of the handler's published properties, then the others.
+    ///
+    /// A property of the handler is in one of these states:
+    /// - Unpublished: it stands behind the first mPublished ones, and nothing shows it.
+    /// - Published: its user property is made when somebody asks for it, and stands in mMade from then on.
+    /// - Unlisted: published, but its user property was removed or destroyed. mMade has null for it.
+    /// - Shown by one of mOthers. These were added by hand, and may be unbound or out of the handler's order.
+    ///   Settle makes their properties published ones as soon as they continue the row.
     class UserProperties {
     public:
         explicit UserProperties(KOzaObject& object) : mObject(object) {}
@@ -149,17 +156,17 @@ private:
         KOzaPropertyHandler& GetHandler() const { return *mObject.GetPropertyHandler(); }
         KProperty* GetPublished(int index) const;
         bool IsListed(KProperty* property) const;
-        /// 0 when nobody has asked for it.
-        std::uintptr_t GetMade(const KProperty* property) const;
-        void SetMade(const KProperty* property, std::uintptr_t made);
+        /// Null when nobody has asked for it, and for an unlisted one.
+        KOzaUserProperty* GetMade(const KProperty* property) const;
+        bool IsUnlisted(const KProperty* property) const;
+        void SetMade(const KProperty* property, KOzaUserProperty* made);
         KOzaUserProperty* GetOrMake(KProperty* property);
 
         KOzaObject& mObject;
-        /// The number of the handler's properties that are published, and how many of these were unlisted.
+        /// The number of published properties, and how many of these are unlisted.
         int mPublished = 0;
         int mUnlisted = 0;
-        /// By KProperty: its user property, or kUnlisted.
-        KSet* mMade = nullptr;
+        ozaplugins_200602_KBaselib::KAddressMap<KProperty, KOzaUserProperty*>* mMade = nullptr;
         KArrayTemplate<KOzaUserProperty*>* mOthers = nullptr;
     };
 

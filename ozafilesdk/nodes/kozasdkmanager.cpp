@@ -2,8 +2,6 @@
 
 #include "kbaselib/kbaselib.h"
 
-#include <cstring>
-
 namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
@@ -73,9 +71,8 @@ bool KOzaSdkManager::SetMemoryAllocator(const KOzaMemoryAllocator* allocator) {
 }
 
 KString KOzaSdkManager::PrefixName(const char* prefix, const char* name) {
-    const char* separator = name ? std::strstr(name, "::") : nullptr;
-    const char* text = separator ? separator + 2 : name;
-    return KString(prefix ? prefix : "") + (text && *text ? text : "Name");
+    const char* text = kSkipNamePrefix(name);
+    return KString(prefix ? prefix : "") + (*text ? text : "Name");
 }
 
 // The lists.
@@ -85,6 +82,9 @@ bool KOzaSdkManager::Destroy(EList list, KOzaManaged* object) {
         mError.SetLastErrorID(0);
         return false;
     }
+    // Whoever hears of its end does not find it by its name any more, either.
+    if (mNames[list])
+        mNames[list]->Remove(*static_cast<KOzaObject*>(object));
     Delete(list, object);
     return true;
 }

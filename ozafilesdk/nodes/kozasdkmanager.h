@@ -75,10 +75,14 @@ public:
     /// "Null::Arm"); an empty name becomes "Name".
     static KString PrefixName(const char* prefix, const char* name);
 
-    // Scenes. With recursive, the nodes of the scene go as well. One that is being read or written goes when
-    // that is done.
+    // Scenes.
 
     KOzaScene* CreateKOzaScene();
+    /// With recursive, the nodes of the scene and their attributes go as well. Materials, textures, clips,
+    /// poses and constraints stay with the manager in any case: who converts many files takes a manager for
+    /// each.
+    ///
+    /// A scene that is being read or written goes when that is done.
     virtual bool DestroyKOzaScene(KOzaScene* scene, bool recursive);
     int GetKOzaSceneCount() const { return mLists[eScenes].GetCount(); }
     KOzaScene* GetKOzaScene(int index) const;

@@ -1,6 +1,6 @@
 #include "ozafilesdk/nodes/kozatakenode.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/kxmatrix.h"
 #include "ozafilesdk/nodes/kozaobject.h"
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
@@ -11,23 +11,25 @@
 
 namespace ozaplugins_200602 {
 
+using namespace ozaplugins_200602_KBaselib;
 using namespace ozaplugins_200602_KFCurve;
 
 namespace {
 
+using TimeWarpCopies = KAddressMap<KFCurveNode, KFCurveNode*>;
+
 constexpr const char* kMessages[] = {"Curve not found"};
 
 /// Gives a copied tree what a clone leaves out. Nodes that shared a time warp share its copy.
-void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, KSet& timeWarps) {
+void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, TimeWarpCopies& timeWarps) {
     for (KFCurveNode* layer = source->LayerGet(); layer; layer = layer->LayerGet())
         copy->InsertOrCopyLayer(layer->GetLayerID(), layer);
 
     for (; copy && source; copy = copy->LayerGet(), source = source->LayerGet()) {
         if (KFCurveNode* timeWarp = source->TimeWarpGet()) {
-            const auto key = reinterpret_cast<std::uintptr_t>(timeWarp);
-            if (!timeWarps.Get(key))
-                timeWarps.Add(key, reinterpret_cast<std::uintptr_t>(timeWarp->Copy()));
-            copy->TimeWarpSet(reinterpret_cast<KFCurveNode*>(timeWarps.Get(key)));
+            if (!timeWarps.Contains(timeWarp))
+                timeWarps.Set(timeWarp, timeWarp->Copy());
+            copy->TimeWarpSet(timeWarps.Find(timeWarp));
         }
         for (int i = 0; i < std::min(copy->GetCount(), source->GetCount()); ++i)
             CopyLayersAndTimeWarps(copy->Get(i), source->Get(i), timeWarps);
@@ -43,7 +45,7 @@ KOzaTakeNode::KOzaTakeNode(const char* name)
 
 KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other, const char* name)
     : mName(name), mRoot(other.mRoot->Clone(false)) {
-    KSet timeWarps;
+    TimeWarpCopies timeWarps;
     CopyLayersAndTimeWarps(mRoot, other.mRoot, timeWarps);
 }
 
@@ -61,6 +63,8 @@ void KOzaTakeNode::SetName(const char* name) {
     if (mContainer)
         mContainer->ListName(*this);
 }
+
+bool KOzaTakeNode::IsDefaultTake() const { return mContainer && mContainer->GetDefaultTakeNode() == this; }
 
 void KOzaTakeNode::CopyTree(const KOzaTakeNode& other) {
     KOzaTakeNode copy(other);

@@ -36,8 +36,9 @@ public:
 
     void SetName(const char* name);
     const char* GetName() const { return mName; }
-    /// Whether this is the take whose curves are bound to the properties: "Default", in any case.
-    bool IsDefaultTake() const { return mName.CompareNoCase("Default") == 0; }
+    /// Whether this is the take whose curves are bound to the properties: the first one of its object,
+    /// whatever others are called.
+    bool IsDefaultTake() const;
 
     /// The root. The take node owns the tree.
     KFCurveNode* GetKFCurveNode() const { return mRoot; }

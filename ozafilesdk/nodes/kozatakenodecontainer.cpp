@@ -1,6 +1,6 @@
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 
-#include "kbaselib/ksets.h"
+#include "kbaselib/kaddressmap.h"
 
 #include <algorithm>
 #include <cstring>
@@ -192,14 +192,11 @@ KOzaTakeNode* KOzaTakeNodeContainer::CreateTakeNode(const char* name) {
         SetTakeError("Take node already exists");
         return nullptr;
     }
-    KOzaTakeNode* takeNode;
-    if (const KOzaTakeNode* defaultTake = GetDefaultTakeNode()) {
-        takeNode = new KOzaTakeNode(*defaultTake, name);
-    } else {
-        takeNode = new KOzaTakeNode(name);
-        AddChannels(takeNode);
-    }
+    const KOzaTakeNode* defaultTake = GetDefaultTakeNode();
+    auto* takeNode = defaultTake ? new KOzaTakeNode(*defaultTake, name) : new KOzaTakeNode(name);
     AddTakeNode(takeNode);
+    if (!defaultTake)
+        AddChannels(takeNode);
     return takeNode;
 }
 
@@ -533,9 +530,9 @@ void KOzaTakeNodeContainer::DefaultTakeValueChangedCallback(KFCurve* curve, KFCu
 void KOzaTakeNodeContainer::BindDefaultTake() {
     if (!GetDefaultTakeNode())
         return;
-    KSet boundCurves;
+    KAddressMap<KFCurve> boundCurves;
     for (const KOzaDefaultTakeCallback* callback : mCallbacks)
-        boundCurves.Add(reinterpret_cast<std::uintptr_t>(callback->mCurve), 1);
+        boundCurves.Set(callback->mCurve);
 
     KArrayTemplate<KProperty*> properties;
     FillPropertyList(&properties);
@@ -545,7 +542,7 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
         const int count = channel ? GetCurveCount(*property) : 0;
         for (int i = 0; i < count; ++i) {
             KFCurve* curve = GetComponentCurve(*channel, i, count);
-            if (curve && !boundCurves.Get(reinterpret_cast<std::uintptr_t>(curve)))
+            if (curve && !boundCurves.Contains(curve))
                 RegisterDefaultTakeCallback(property, i, curve);
         }
         double values[kMaxCurveCount] = {};

@@ -38,9 +38,9 @@ private:
 
 /// An object that can be animated: a scene object with one take node for each take.
 ///
-/// Take node 0 is the take "Default". Its curves hold the values of the object's properties, in both
-/// directions: a new default value of a curve goes into the property, a new default value of a user property
-/// into the curves. Every later take node begins as a copy of it.
+/// Take node 0 is the default take, whatever others are called. Its curves hold the values of the object's
+/// properties, in both directions: a new default value of a curve goes into the property, a new default value
+/// of a user property into the curves. Every later take node begins as a copy of it.
 ///
 /// A derived class builds channels of its own in AddChannels, and its constructor ends with Init() and
 /// PublishProperties(). Failures leave the error 0, with a text of their own, in the object given to the
@@ -95,8 +95,8 @@ public:
     bool IsChannelAnimated(const char* level1, const char* level2, const char* level3) const;
     bool IsChannelAnimated(const char* level1, const char* level2, const KDataType* type) const;
 
-    /// Builds the object's channels in a new take node, which is not listed yet: those that its animatable
-    /// properties do not have by then.
+    /// Builds the object's channels in its first take node: those that its animatable properties do not have
+    /// by then.
     virtual void AddChannels(KOzaTakeNode* takeNode);
 
     /// The curve that a take has for a source of this object, see KOzaConstraint; null for all other objects.

@@ -1,3 +1,4 @@
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/knamemap.h"
 #include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvedistances.h"
@@ -144,14 +145,14 @@ public:
 
     void Shift(KTime offset) {
         // A time warp that moves for one channel may stay for the part of another.
-        KSet copies;
+        KAddressMap<KFCurveNode, KFCurveNode*> copies;
         for (KFCurveNode* node : mWarpedTwice) {
-            const auto warp = reinterpret_cast<std::uintptr_t>(node->TimeWarpGet());
-            if (!mTimeWarps.FindEqual(warp))
+            KFCurveNode* warp = node->TimeWarpGet();
+            if (!mTimeWarps.Contains(warp))
                 continue;
-            if (!copies.FindEqual(warp))
-                copies.Add(warp, reinterpret_cast<std::uintptr_t>(node->TimeWarpGet()->Copy()));
-            node->TimeWarpSet(reinterpret_cast<KFCurveNode*>(copies.Get(warp)));
+            if (!copies.Contains(warp))
+                copies.Set(warp, warp->Copy());
+            node->TimeWarpSet(copies.Find(warp));
         }
 
         KFCurveFilterTimeShiftAndScale filter;
@@ -163,15 +164,14 @@ public:
 private:
     /// Many channels may share one.
     void AddTimeWarp(KFCurveNode& warp) {
-        const auto key = reinterpret_cast<std::uintptr_t>(&warp);
-        if (mTimeWarps.FindEqual(key))
+        if (mTimeWarps.Contains(&warp))
             return;
-        mTimeWarps.Add(key, 1);
+        mTimeWarps.Set(&warp);
         Add(warp);
     }
 
     KSdkVector<KFCurve*> mCurves;
-    KSet mTimeWarps;
+    KAddressMap<KFCurveNode> mTimeWarps;
     KSdkVector<KFCurveNode*> mWarpedTwice;
 };
 
@@ -401,9 +401,8 @@ private:
         if (isDefaultTake)
             object.UnregisterAllDefaultTakeCallback();
         // Files may name an object twice in one take.
-        const auto key = reinterpret_cast<std::uintptr_t>(take);
-        if (!mBegunTakes.FindEqual(key)) {
-            mBegunTakes.Add(key, 1);
+        if (!mBegunTakes.Contains(take)) {
+            mBegunTakes.Set(take);
             (IsAside(kind) ? mObjectsAside : mObjects).push_back(object.GetPropertyHandler());
             BeginTake(object, *take, isNew);
         }
@@ -493,10 +492,21 @@ private:
     FormerDefaultTakes& mFormerTakes;
     KOzaTakeInfo& mInfo;
     /// Those that hold what this take has brought so far.
-    KSet mBegunTakes;
+    KAddressMap<KOzaTakeNode> mBegunTakes;
     KSdkVector<HdlKPlug> mObjects;
     KSdkVector<HdlKPlug> mObjectsAside;
 };
+
+/// Gives a take to what files do not list in it: the scene's root and, before version 6, constraints.
+void CompleteTake(KOzaScene& scene, const char* name) {
+    const auto complete = [name](KOzaTakeNodeContainer* object) {
+        if (object && !object->FindTakeNode(name))
+            object->CreateTakeNode(name);
+    };
+    complete(scene.GetRootNode());
+    for (int i = 0; i < scene.GetConstraintCount(); ++i)
+        complete(scene.GetConstraint(i));
+}
 
 } // namespace
 
@@ -538,8 +548,10 @@ bool ReadAnimation(KOzaReadContext& context) {
                 isRead = false;
             KGetGlobalProgress()->UpdateSection();
         }
-        for (const KString& name : takeNames)
+        for (const KString& name : takeNames) {
             formerTakes.AddMissing(name);
+            CompleteTake(scene, name);
+        }
     }
 
     // The current take is known by its name in the file.
@@ -549,7 +561,9 @@ bool ReadAnimation(KOzaReadContext& context) {
             current = info->mImportName;
             break;
         }
-    scene.SetCurrentTake(scene.GetTakeInfo(current) ? current.ToChars() : "Default");
+    // The deformers of skins have no takes; they go when the file is read.
+    if (!scene.SetCurrentTake(scene.GetTakeInfo(current) ? current.ToChars() : "Default"))
+        scene.GetError().ClearLastError();
     return isRead;
 }
 

@@ -19,7 +19,6 @@
 #include "ozafilesdk/oza/kozatakeblocks.h"
 #include "ozafilesdk/oza/kozawritecontext.h"
 
-#include <cmath>
 #include <vector>
 
 namespace ozaplugins_200602 {
@@ -119,12 +118,6 @@ void WriteSceneGenericPersistenceSection(KOzaWriteContext& context) {
     WriteSceneInfo(context.File, scene.GetSceneInfo());
 }
 
-/// The frame rate for converted animation. One that gives no whole tick cannot be sampled with.
-double GetSamplingRate(double frameRate) {
-    const double ticks = KTime::kTicksPerSecond / frameRate;
-    return std::isfinite(frameRate) && frameRate > 0 && ticks >= 1 && ticks < 1e18 ? frameRate : 30.0;
-}
-
 } // namespace
 
 KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
@@ -134,7 +127,7 @@ KOzaWriterOza::KOzaWriterOza(KOzaSdkManager& manager, KOzaIO& frontEnd)
 
 void KOzaWriterOza::ConvertScene(KOzaScene& scene) {
     if (KOzaNode* root = scene.GetRootNode())
-        root->BakePivots(GetSamplingRate(mPivotFrameRate), true, true);
+        root->BakePivots(mPivotFrameRate, true, true);
 }
 
 bool KOzaWriterOza::PreprocessScene(KOzaScene& scene) {

@@ -1,3 +1,4 @@
+#include "kbaselib/kaddressmap.h"
 #include "ozafilesdk/geometry/kozageometry.h"
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
@@ -75,19 +76,18 @@ void AddSkin(KOzaPose& pose, KOzaNode& node, const KArrayTemplate<KOzaLink*>& li
 void KOzaSdkManager::CreateMissingBindPoses(KOzaScene* scene) {
     // What other scenes have in their poses is missing in this one's file. A pose that has lost its nodes
     // takes the new ones.
-    KSet scenePoses;
+    ozaplugins_200602_KBaselib::KAddressMap<KOzaPose> scenePoses;
     KOzaPose *pose = nullptr, *newPose = nullptr;
     for (int i = 0; scene && i < scene->GetPoseCount(); ++i) {
         KOzaPose* known = scene->GetPose(i);
         if (known && known->IsBindPose() && known->GetCount() == 0)
             pose = known;
         else
-            scenePoses.Add(reinterpret_cast<std::uintptr_t>(known), 1);
+            scenePoses.Set(known);
     }
     const auto isInScenePose = [&](const KOzaNode& node) {
-        return std::ranges::any_of(KOzaPose::GetBindPosesOf(node), [&](const KOzaPose* known) {
-            return scenePoses.Get(reinterpret_cast<std::uintptr_t>(known)) != 0;
-        });
+        return std::ranges::any_of(KOzaPose::GetBindPosesOf(node),
+                                   [&](const KOzaPose* known) { return scenePoses.Contains(known); });
     };
 
     for (int i = 0; scene && i < GetKOzaNodeCount(); ++i) {

@@ -1,7 +1,7 @@
 #include "ozafilesdk/scene/kozacharacterpose.h"
 
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/knamemap.h"
-#include "kbaselib/ksets.h"
 #include "ozafilesdk/constraints/kozacharacter.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
@@ -31,17 +31,17 @@ class KOzaNodeCopies {
 public:
     void Add(const KOzaNode* node, KOzaNode* copy) {
         mCopies.emplace_back(copy);
-        mPlaces.Add(reinterpret_cast<std::uintptr_t>(node), mCopies.size());
+        mPlaces.Set(node, mCopies.size());
     }
     /// Null for a node without copy.
     KOzaNode* Find(const KOzaNode* node) const {
-        const std::uintptr_t place = mPlaces.Get(reinterpret_cast<std::uintptr_t>(node));
+        const std::size_t place = mPlaces.Find(node);
         return place ? mCopies[place - 1].Get() : nullptr;
     }
 
 private:
-    /// By the address of the node, from 1.
-    KSet mPlaces;
+    /// From 1.
+    KAddressMap<KOzaNode, std::size_t> mPlaces;
     std::vector<KOzaNodeHandle> mCopies;
 };
 

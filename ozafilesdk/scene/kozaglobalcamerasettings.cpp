@@ -94,6 +94,7 @@ void KOzaGlobalCameraSettings::RestoreDefaultSettings() {
             continue;
         mNodes[i]->SetVisibility(false);
         camera->Reset();
+        camera->GetPropertyHandler()->LockInterestNavigation.SetStoredValue(false);
         camera->SetDefaultFieldOfView(kFieldOfView);
         camera->SetDefaultFocalLength(camera->ComputeFocalLength(kFieldOfView));
         camera->SetProjectionType(row.Projection);

@@ -32,12 +32,6 @@ namespace {
 
 constexpr const char* kMessages[] = {"Error"};
 
-/// The part of a node's name that poses compare.
-const char* SkipPrefix(const char* name) {
-    const char* separator = name ? std::strstr(name, "::") : nullptr;
-    return separator ? separator + 2 : name ? name : "";
-}
-
 } // namespace
 
 /// The entries of all poses of a manager, by their names and by their nodes. A scene may have a thousand
@@ -70,14 +64,14 @@ public:
         auto place = mPlaces.extract(GetPlace(entry, nullptr));
         Uncover(entry);
         entry.Name = name;
-        place.value().Name = SkipPrefix(entry.Name);
+        place.value().Name = kSkipNamePrefix(entry.Name);
         mPlaces.insert(std::move(place));
         Cover(entry);
     }
 
     /// The first entry of a pose with that node, or for a null node, with that name.
     KOzaPoseInfo* Find(const KOzaPose& pose, const char* nodeName, const KOzaNode* node) const {
-        const Place place{node, SkipPrefix(nodeName), pose.mNumber, 0, nullptr};
+        const Place place{node, kSkipNamePrefix(nodeName), pose.mNumber, 0, nullptr};
         const auto found = mPlaces.lower_bound(place);
         return found != mPlaces.end() && found->IsSameList(place) && found->PoseNumber == pose.mNumber
                    ? found->Entry
@@ -88,7 +82,7 @@ public:
     /// true. Answers whether it always did.
     template <typename Function>
     bool ForAllPoses(const char* nodeName, const KOzaNode* node, Function function) const {
-        Place place{node, SkipPrefix(nodeName), 0, 0, nullptr};
+        Place place{node, kSkipNamePrefix(nodeName), 0, 0, nullptr};
         for (auto found = mPlaces.lower_bound(place); found != mPlaces.end() && found->IsSameList(place);
              found = mPlaces.lower_bound(place)) {
             if (!function(*found->Entry))
@@ -179,10 +173,10 @@ private:
     using Key = std::pair<const KOzaNode*, KString>;
 
     static Place GetPlace(KOzaPoseInfo& entry, const KOzaNode* node) {
-        return {node, node ? "" : SkipPrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
+        return {node, node ? "" : kSkipNamePrefix(entry.Name), entry.mPose->mNumber, entry.mNumber, &entry};
     }
     static Key GetKey(const char* nodeName, const KOzaNode* node) {
-        return {node, node ? "" : SkipPrefix(nodeName)};
+        return {node, node ? "" : kSkipNamePrefix(nodeName)};
     }
 
     /// The entry has left its place. Bounds may be wider than they must, but not narrower: the next entry of

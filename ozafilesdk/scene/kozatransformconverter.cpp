@@ -18,6 +18,16 @@ using namespace ozaplugins_200602_KFCurve;
 
 namespace {
 
+/// The time between two samples. A rate that gives no whole tick cannot be sampled with.
+KTime GetSamplingPeriod(double frameRate) {
+    constexpr double defaultRate = 30.0;
+    const double ticks = KTime::kTicksPerSecond / frameRate;
+    const bool isUsable = ticks >= 1 && ticks < 1e18;
+    KTime period;
+    period.SetSecondDouble(1.0 / (isUsable ? frameRate : defaultRate));
+    return period;
+}
+
 /// Nobody hears of what becomes of a take's curves while it lives: who did might destroy them. The properties
 /// follow when the whole tree is converted.
 class QuietCurves {
@@ -131,9 +141,7 @@ bool GoesOnBeyondKeys(const KFCurveNode& node) {
 
 void KOzaTransformConverter::Begin(double frameRate, bool reducesKeys) {
     Reset();
-    KTime period;
-    period.SetSecondDouble(1.0 / frameRate);
-    SetResamplingPeriod(period);
+    SetResamplingPeriod(GetSamplingPeriod(frameRate));
     SetResampleTranslation(false);
     // The filter's own reduction would make takes shorter.
     SetApplyConstantKeyReducer(false);

@@ -21,7 +21,8 @@ public:
     /// The root of the nodes to come.
     explicit KOzaTransformConverter(KOzaNode* root) : mRoot(root) {}
 
-    /// Starts anew for the next node, without matrices and limits.
+    /// Starts anew for the next node, without matrices and limits. A frame rate that can't be sampled with
+    /// counts as 30.
     void Begin(double frameRate, bool reducesKeys);
 
     /// The limits that count before the conversion; null for none. They stay the caller's.

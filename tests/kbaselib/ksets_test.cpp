@@ -1,5 +1,7 @@
 #include "kbaselib/ksets.h"
 
+#include "kbaselib/kaddressmap.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -202,6 +204,22 @@ TEST(KSetTest, StaysWholeWithoutMemory) {
     EXPECT_EQ(set.Get(15), 16u);
     EXPECT_TRUE(set.Add(99, 1));
     EXPECT_EQ(set.Get(99), 1u);
+}
+
+TEST(KAddressMap, HasOneValueForEachObjectBeIt0) {
+    const char objects[] = "abc";
+    KAddressMap<const char, int> map;
+    for (const int value : {5, 0, -1, 0})
+        EXPECT_TRUE(map.Set(&objects[1], value));
+    EXPECT_TRUE(map.Set(&objects[0], -7));
+    EXPECT_EQ(map.GetCount(), 2);
+    EXPECT_EQ(map.GetAt(1), &objects[1]);
+    EXPECT_EQ(map.Find(&objects[0]), -7);
+    EXPECT_EQ(map.Find(&objects[2]), 0);
+    EXPECT_TRUE(map.Contains(&objects[1]));
+    EXPECT_TRUE(map.Remove(&objects[1]));
+    EXPECT_FALSE(map.Contains(&objects[1]));
+    EXPECT_FALSE(map.Remove(&objects[1]));
 }
 
 } // namespace

@@ -106,15 +106,38 @@ TEST(KFCurveFilterUnroll, RefusesOtherNodes) {
 }
 
 TEST(KFCurveFilterUnroll, ClosedJumpsLeaveNoTraceInTheTangents) {
-    const KFCurveNodeOwner node = CreateRotation({});
-    AddKeys(*node->Get(0)->FCurveGet(), {{0, 0}, {1.5, 0}, {4, 0}});
-    AddKeys(*node->Get(1)->FCurveGet(), {{0, 0}, {4, 0}});
+    // With and without a key that another angle has in between.
+    for (const unsigned tangeants : {kTangeantAuto, kTangeantTCB}) {
+        for (const bool hasKeyBetween : {true, false}) {
+            const KFCurveNodeOwner node = CreateRotation({});
+            AddKeys(*node->Get(0)->FCurveGet(), {{0, 0}, {4, 0}});
+            AddKeys(*node->Get(1)->FCurveGet(), {{0, 0}, {4, 0}});
+            if (hasKeyBetween)
+                node->Get(0)->FCurveGet()->KeyInsertValue(Seconds(1.5), 0);
+            KFCurve& z = *node->Get(2)->FCurveGet();
+            for (const auto& [second, angle] : {std::pair(0, 130), {1, 150}, {2, 170}, {3, -170}, {4, -150}})
+                AddKeys(z, {{double(second), float(angle), kCurveCubic, tangeants}});
+            EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
+            EXPECT_EQ(z.KeyGetCount(), 5 + hasKeyBetween);
+            for (double time = 0; time <= 4; time += 0.125)
+                EXPECT_NEAR(z.Evaluate(Seconds(time)), 130 + 20 * time, 1e-3) << time << ' ' << tangeants;
+        }
+    }
+}
+
+TEST(KFCurveFilterUnroll, ClosedJumpsLeaveTCBKeysTheirAmounts) {
+    const KFCurveNodeOwner node = CreateRotation({{0, {0, 0, 0}}, {4, {0, 0, 0}}});
     KFCurve& z = *node->Get(2)->FCurveGet();
-    AddKeys(z, {{0, 130}, {1, 150}, {2, 170}, {3, -170}, {4, -150}});
+    KFCurve smooth;
+    for (int second = 0; second <= 4; ++second) {
+        const float angle = 150.0f + 10 * second * second;
+        for (KFCurve* curve : {&z, &smooth})
+            curve->KeySetTCB(second, Seconds(second), curve == &z && angle > 180 ? angle - 360 : angle, 0.25f,
+                             -0.5f, 0.75f);
+    }
     EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
-    EXPECT_EQ(z.KeyGetCount(), 6);
     for (double time = 0; time <= 4; time += 0.125)
-        EXPECT_NEAR(z.Evaluate(Seconds(time)), 130 + 20 * time, 1e-3) << time;
+        EXPECT_NEAR(z.Evaluate(Seconds(time)), smooth.Evaluate(Seconds(time)), 1e-3) << time;
 }
 
 TEST(KFCurveFilterUnroll, MirroredAnglesHaveMirroredSlopes) {

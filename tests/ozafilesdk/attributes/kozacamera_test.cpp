@@ -1,4 +1,5 @@
 #include "attributefixture.h"
+#include "ozafilesdk/media/kozatexture.h"
 
 #include <cmath>
 
@@ -209,6 +210,19 @@ TEST_F(CameraTest, BackgroundTexturesAreConnectedOnce) {
     mCamera.SetBackgroundTexture(texture);
     mCamera.SetBackgroundTexture(texture);
     EXPECT_EQ(node->GetPropertyHandler()->GetSrcCount(), 1);
+
+    // A copy shows the same background, and no other one.
+    KOzaCamera* copy = mManager->CreateKOzaCamera();
+    KOzaNode* copiedNode = CreateAnimatedNode(copy);
+    copy->SetBackgroundTexture(mManager->CreateKOzaTexture("Wall"));
+    mCamera.SetApertureFormat(KOzaCamera::eImax);
+    for (int i = 0; i < 2; ++i) {
+        *copiedNode = *node;
+        ASSERT_EQ(copiedNode->GetPropertyHandler()->GetSrcCount(), 1);
+        EXPECT_EQ(GetKOzaObjectOf<KOzaTexture>(copiedNode->GetPropertyHandler()->GetSrc(0)), texture);
+    }
+    EXPECT_EQ(copy->GetPropertyHandler()->FilmAspectRatio.Get(),
+              mCamera.GetPropertyHandler()->FilmAspectRatio.Get());
 }
 
 } // namespace

@@ -38,6 +38,25 @@ TEST_F(LightTest, GoboAndClipHaveOneFileName) {
     EXPECT_EQ(KOzaVideo::FindClipOf(*other->GetNode()), clip);
 }
 
+TEST_F(LightTest, CopiesShowTheGoboInTheSameWayWithAClipOfTheirOwn) {
+    KOzaVideo* clip = mManager->CreateKOzaVideo("Gobo");
+    clip->SetPlaySpeed(2);
+    KOzaLight* light = CreateLight(clip);
+    light->SetFileName("/images/star.tif");
+    clip->SetRelativeFileName("images/star.tif");
+    for (KOzaVideo* former : {static_cast<KOzaVideo*>(nullptr), mManager->CreateKOzaVideo("Former")}) {
+        KOzaNode* node = CreateLight(former)->GetNode();
+        *node = *light->GetNode();
+        KOzaVideo* copy = KOzaVideo::FindClipOf(*node);
+        ASSERT_NE(copy, nullptr);
+        EXPECT_EQ(copy->GetPlaySpeed(), 2);
+        EXPECT_STREQ(copy->GetFileName(), "/images/star.tif");
+        EXPECT_STREQ(copy->GetRelativeFileName(), "images/star.tif");
+        node->GetLight()->SetFileName("moon.tif");
+        EXPECT_STREQ(clip->GetFileName(), "/images/star.tif");
+    }
+}
+
 TEST_F(LightTest, WhatIsSetOnTheLightIsWhatFilesHold) {
     // Files hold a gobo only as a clip, and of several clips the last one is shown.
     KOzaVideo* old = mManager->CreateKOzaVideo("Old");

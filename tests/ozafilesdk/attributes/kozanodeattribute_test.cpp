@@ -1,4 +1,8 @@
 #include "attributefixture.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozareference.h"
 
 #include <functional>
@@ -144,6 +148,60 @@ TEST_F(AttributeTest, CopiedNodesHaveTheirOwnAttributeWithItsValues) {
     EXPECT_EQ(light->GetPropertyHandler()->FindPropertyByName("Intensity")->AsDouble(), 7);
 }
 
+TEST_F(AttributeTest, ValuesReachTheCurrentTakeAndTheDefaultTake) {
+    KOzaLight* light = mManager->CreateKOzaLight();
+    KOzaCamera* camera = mManager->CreateKOzaCamera();
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    mesh->AddShape(mManager->CreateKOzaShape(), "Smile");
+    KOzaMaterial* material = mManager->CreateKOzaMaterial("Skin");
+    KOzaTexture* texture = mManager->CreateKOzaTexture("Freckles");
+    KOzaNode* node = CreateNode("Node");
+    const struct {
+        KOzaTakeNodeContainer* Object;
+        KOzaNodeAttribute* Attribute;
+        std::function<void()> SetToQuarter;
+        std::function<KFCurve*(KOzaTakeNode&)> GetCurve;
+    } rows[] = {
+        {node, light,
+         [&] {
+             light->SetDefaultColor({1, 1, 0.25, 1});
+         },
+         [](KOzaTakeNode& take) { return take.GetColorB(); }},
+        {node, camera, [&] { camera->SetRoll(0.25); },
+         [](KOzaTakeNode& take) { return take.GetCameraRoll(); }},
+        {node, mesh, [&] { mesh->SetDefaultShape(0, 0.25); },
+         [&](KOzaTakeNode& take) { return mesh->GetShapeChannel(&take, 0); }},
+        {node, nullptr, [&] { node->SetDefaultVisibility(0.25); },
+         [](KOzaTakeNode& take) { return take.GetVisibility(); }},
+        {material, nullptr,
+         [&] {
+             material->SetDiffuse({0.25, 1, 1, 1});
+         },
+         [](KOzaTakeNode& take) { return take.GetMaterialDiffuseColorR(); }},
+        {texture, nullptr,
+         [&] {
+             texture->SetDefaultT({1, 0.25, 1, 0});
+         },
+         [](KOzaTakeNode& take) { return take.GetTextureTranslationY(); }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        if (row.Attribute)
+            node->SetNodeAttribute(row.Attribute);
+        for (const char* take : {"Walk", "Run"})
+            row.Object->CreateTakeNode(take);
+        row.Object->SetCurrentTakeNode("Run");
+        row.SetToQuarter();
+        EXPECT_EQ(row.GetCurve(*row.Object->GetDefaultTakeNode())->GetValue(), 0.25);
+        EXPECT_NE(row.GetCurve(*row.Object->FindTakeNode("Walk"))->GetValue(), 0.25);
+        EXPECT_EQ(row.GetCurve(*row.Object->FindTakeNode("Run"))->GetValue(), 0.25);
+    }
+
+    // Hidden means hidden, whichever take is shown.
+    node->SetVisibility(false);
+    EXPECT_EQ(node->FindTakeNode("Run")->GetVisibility()->GetValue(), 0);
+}
+
 TEST_F(AttributeTest, MissingCurvesDoNoHarm) {
     KOzaLight* light = mManager->CreateKOzaLight();
     KOzaNode* node = CreateAnimatedNode(light);
@@ -234,6 +292,8 @@ TEST_F(AttributeTest, WhoeverHearsOfAChangeMayDestroyTheObjects) {
                 KOzaNode* other = CreateAnimatedNode(mManager->CreateKOzaCamera());
                 CreateNode("Parent")->AddChild(node);
                 other->GetCamera()->SetRoll(3);
+                for (KOzaCamera* shown : {camera, other->GetCamera()})
+                    shown->SetBackgroundTexture(mManager->CreateKOzaTexture("Sky"));
                 const KOzaReference<KOzaNode> nodes[] = {node, other};
                 const KOzaReference<KOzaCamera> liveCamera = camera;
                 Breaker breaker(event, [&] {

@@ -3,6 +3,9 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "scenefixture.h"
 
+#include <random>
+#include <vector>
+
 namespace ozaplugins_200602 {
 namespace {
 
@@ -52,6 +55,30 @@ TEST_F(KOzaNodeTest, FindsChildrenDepthFirst) {
             mManager->DestroyKOzaNode(walk.GetNode(), false);
     }
     EXPECT_EQ(root->GetChildCount(), 0);
+}
+
+TEST_F(KOzaNodeTest, FindsTheSameChildrenInAndOutsideAScene) {
+    std::minstd_rand random(7);
+    KOzaEntity scene(*mManager);
+    std::vector<KOzaNode*> nodes = {scene.GetRootNode()};
+    const auto getName = [&] { return KString("Node") + KString(int(random() % 30)); };
+    for (int i = 0; i < 100; ++i)
+        nodes.push_back(CreateNode(getName(), nodes[random() % nodes.size()]));
+    for (int i = 0; i < 20; ++i)
+        nodes.push_back(CreateNode("Many", nodes[random() % nodes.size()]));
+
+    for (int step = 0; step < 2000; ++step) {
+        const KOzaNode* top = nodes[random() % nodes.size()];
+        const bool recursive = random() % 2;
+        const KString name = step % 10 ? getName() : KString("Many");
+        KOzaNode* expected = nullptr;
+        for (KOzaNodeWalk walk(const_cast<KOzaNode*>(top)); KOzaNode* node = walk.NextNode();)
+            if (!expected && node != top && (recursive || node->GetParent() == top) &&
+                name == node->GetNameWithoutNameSpacePrefix())
+                expected = node;
+        ASSERT_EQ(top->FindChild(name, recursive), expected) << name.ToChars();
+        nodes[1 + random() % 100]->SetName(getName(), true);
+    }
 }
 
 TEST_F(KOzaNodeTest, SubtreesFollowTheirParentWhateverTheirNames) {

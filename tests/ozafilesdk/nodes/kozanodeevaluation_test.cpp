@@ -4,6 +4,8 @@
 #include "randomchain.h"
 
 #include <cmath>
+#include <random>
+#include <vector>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -147,6 +149,41 @@ TEST_F(KOzaNodeEvaluationTest, ResultsAreKeptUntilTheTakeIsSelectedAgain) {
     EXPECT_EQ(node->GetKVTransform().mPivotFlags, 0u);
     node->SetCurrentTakeNode(0);
     EXPECT_EQ(node->GetGlobalFromDefaultTake().GetT(), KOzaVector4());
+}
+
+TEST_F(KOzaNodeEvaluationTest, NodesFollowWhatMovesAboveThem) {
+    std::minstd_rand random(3);
+    std::vector<KOzaNode*> nodes;
+    for (int i = 0; i < 12; ++i) {
+        nodes.push_back(CreateNode("Node", i ? nodes[random() % i] : nullptr));
+        nodes.back()->CreateTakeNode("Take");
+    }
+    const auto getSum = [](const KOzaNode* node) {
+        KOzaVector4 sum, T;
+        for (; node; node = node->GetParent())
+            sum += node->GetDefaultT(T);
+        return sum;
+    };
+    for (int step = 0; step < 3000; ++step) {
+        KOzaNode* node = nodes[random() % nodes.size()];
+        switch (random() % 8) {
+        case 0:
+            node->SetDefaultT({double(random() % 100), double(random() % 100), 0, 0});
+            break;
+        case 1:
+            nodes[random() % nodes.size()]->AddChild(node);
+            break;
+        case 2:
+            if (node->GetParent())
+                node->GetParent()->RemoveChild(node);
+            break;
+        case 3:
+            ASSERT_EQ(node->GetGlobalFromCurrentTake(KTime(step)).GetT(), getSum(node)) << step;
+            break;
+        default:
+            ASSERT_EQ(node->GetGlobalFromDefaultTake().GetT(), getSum(node)) << step;
+        }
+    }
 }
 
 TEST_F(KOzaNodeEvaluationTest, LimitsActInTheRotationSpace) {

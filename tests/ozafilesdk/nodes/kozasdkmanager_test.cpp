@@ -70,11 +70,16 @@ TEST_F(KOzaSdkManagerTest, TellsThoseWhoPointAtAnObjectOnce) {
         void ObjectDestroyed(KOzaManaged& object) override {
             ++Count;
             Last = &object;
+            // What goes is found no more, neither by its place nor by its name.
+            EXPECT_EQ(Manager->FindKOzaNode("Node"), nullptr);
         }
+        KOzaSdkManager* Manager;
         int Count = 0;
         KOzaManaged* Last = nullptr;
     } told, gone;
+    told.Manager = mManager;
     KOzaNode* node = CreateNode("Node");
+    EXPECT_EQ(mManager->FindKOzaNode("Node"), node);
     for (Referrer* referrer : {&told, &told, &gone})
         EXPECT_TRUE(node->AddReferrer(referrer));
     node->RemoveReferrer(&gone);

@@ -1,5 +1,6 @@
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 
+#include "ozafilesdk/attributes/kozalight.h"
 #include "scenefixture.h"
 #include "tests/kbaselib/limitedmemory.h"
 
@@ -222,6 +223,23 @@ TEST_F(KOzaTakeNodeContainerTest, AnimatableUserPropertiesHaveAChannelInEveryTak
     }
     node->RemoveProperty(property);
     EXPECT_EQ(node->GetTakeNode(1)->GetKFCurve(nullptr, "Wind", "X"), nullptr);
+}
+
+TEST_F(KOzaTakeNodeContainerTest, OnlyTheFirstTakeIsBoundWhateverOthersAreCalled) {
+    KOzaNode* node = CreateNode("Node");
+    KOzaTakeNode* namesake = node->CreateTakeNode("DEFAULT");
+    KOzaUserProperty* wind = AddAnimated(node, "Wind");
+    wind->SetDefaultValue(5);
+    KOzaLight* light = mManager->CreateKOzaLight();
+    node->SetNodeAttribute(light);
+
+    namesake->GetPropertyAnimation(wind, 0)->SetValue(9);
+    namesake->GetLightIntensity()->SetValue(9);
+    int force = 0;
+    wind->GetDefaultValue(force);
+    EXPECT_EQ(force, 5);
+    EXPECT_EQ(light->GetPropertyHandler()->FindPropertyByName("Intensity")->AsDouble(), 100);
+    ExpectBound(*node);
 }
 
 TEST_F(KOzaTakeNodeContainerTest, CopiesAnimateWhatTheyHaveThemselves) {

@@ -37,7 +37,10 @@ TEST_P(SceneFiles, HoldEverything) {
 
     KOzaScene* loaded = mManager->CreateKOzaScene();
     ASSERT_TRUE(Load(*loaded));
+    EXPECT_STREQ(loaded->GetLastErrorString(), "");
     EXPECT_EQ(DescribeScene(*loaded, isBefore), expected);
+    for (const char* take : {"Run fast", "Walk", "Default"})
+        EXPECT_TRUE(loaded->SetCurrentTake(take)) << take;
 }
 
 /// Some files have apostrophes for quotes, channels are found without regard to case, and every node has a

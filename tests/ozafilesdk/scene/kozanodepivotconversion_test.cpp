@@ -3,6 +3,9 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "tests/ozafilesdk/nodes/randomchain.h"
 
+#include <cmath>
+#include <limits>
+
 namespace ozaplugins_200602 {
 namespace {
 
@@ -171,6 +174,17 @@ TEST_F(KOzaNodePivotConversionTest, CurvesStayAndTellNobody) {
     ASSERT_EQ(take->GetTranslationZ(), curve);
     EXPECT_FLOAT_EQ(curve->Evaluate(GetFrame(0)), -5);
     curve->CallbackUnregister(count, &eventCount);
+}
+
+TEST_F(KOzaNodePivotConversionTest, RatesThatMeanNothingCountAs30) {
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    for (const double rate : {0.0, -30.0, infinity, -infinity, std::nan(""), 1e-300, 1e300}) {
+        SCOPED_TRACE(rate);
+        const Chain chain = CreateMovingChain(eEulerZXY, eInheritRSrs);
+        const std::vector<KOzaVector4> expected = GetWorldPoints(chain, KOzaNode::eSourceSet);
+        chain.Nodes[0]->BakePivots(rate, false, false);
+        ExpectNear(GetWorldPoints(chain, KOzaNode::eSourceSet), expected);
+    }
 }
 
 TEST_F(KOzaNodePivotConversionTest, APoseThatIsHeldStillTakesItsTime) {

@@ -152,6 +152,7 @@ TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
     // The nodes that stay.
     KOzaNode* top = mScene->GetGlobalCameraSettings().GetCameraProducerTopNode();
     top->SetVisibility(true);
+    top->GetCamera()->GetPropertyHandler()->LockInterestNavigation = true;
     root->SetNodeAttribute(mManager->CreateKOzaMesh());
     KOzaMaterial* material = mManager->CreateKOzaMaterial("Wall");
     for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
@@ -170,6 +171,7 @@ TEST_F(KOzaSceneTest, ClearLeavesANewScene) {
         EXPECT_EQ(root->GetTakeNodeCount(), 1);
         EXPECT_EQ(mManager->GetKOzaNodeCount(), nodeCount);
         EXPECT_FALSE(top->GetVisibility());
+        EXPECT_FALSE(top->GetCamera()->GetPropertyHandler()->LockInterestNavigation);
         EXPECT_EQ(root->GetNodeAttribute(), nullptr);
         for (KOzaNode* node : {root, mScene->GetCameraSwitcher(), top}) {
             EXPECT_EQ(node->GetPropertyHandler()->GetSrcCount(), 0);
