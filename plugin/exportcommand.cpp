@@ -78,7 +78,9 @@ MStatus CommandExport::doIt(const MArgList& arguments) {
             params.SetBoolParam(Params::kExportSelectionOnly, true);
         if (caller.isWindow)
             StoreWindow();
-        status = ExportFile(fileName, caller.format);
+        status = params.GetBoolParam(Params::kExportShowUI) && !caller.isWindow
+                     ? DisplayExportDialog(fileName)
+                     : ExportFile(fileName, caller.format);
     }
 
     // The next call exports everything again, unless it is told otherwise.

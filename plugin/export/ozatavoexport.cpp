@@ -9,6 +9,7 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/export/exporttexts.h"
 #include "plugin/export/takecurves.h"
+#include "plugin/imageconverters.h"
 #include "plugin/optioncontrols.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavohostfunctions.h"
@@ -47,14 +48,26 @@ MStatus OzaTavoExport::BuildScene() {
     mManager.emplace(OzaTavoSdkManager::eExport);
     mScene = mManager->CreateKOzaScene();
     mRoot = static_cast<OzaTavoNode*>(mScene->GetRootNode());
-    const MStatus status = FindSelection();
+    MStatus status = FindSelection();
     if (status.error())
         return status;
     mJointDisplayScale = 100 * std::max(Ask<double>("jointDisplayScale -q -a").value_or(1), 0.0000001);
+    OzaTavoRegisterImageConverters(*mManager);
+
+    OzaTavoProgressMeter::Section(sgExportingGeometry);
+    status = BuildGeometry();
+    if (status.error())
+        return status;
+    OzaTavoProgressMeter::Section(sgExportingHierarchy);
+    BuildHierarchy();
+    WarnForNamespacesInFirstChildren();
 
     mWorld.AddNode(*mRoot);
     DestroyTemporaryNodes();
+    if (Params::UserParamsRef()->GetBoolParam(Params::kExportHardEdges))
+        SplitMeshOnNormalPerPolyVertex(mRoot);
     SetTakeInfos();
+    SetGlobalTimeFrame();
     mScene->SetCurrentTake(kExportTakeName);
     return OzaSdkIsMemoryLow() ? MakeMemoryError() : MStatus();
 }
@@ -82,13 +95,19 @@ void OzaTavoExport::Warn(std::initializer_list<KString> lines, KTavoWarnOnce* on
     }
     *mLog += "";
 
-    if (!Params::UserParamsRef()->GetBoolParam(Params::kExportShowUI) || (once && once->mWasShown))
+    if (once && once->mWasShown)
         return;
     message += "\\n";
     if (once) {
         once->mWasShown = true;
         message += once->mNote;
     }
+    ShowWarning(message);
+}
+
+void OzaTavoExport::ShowWarning(const KString& message) {
+    if (!Params::UserParamsRef()->GetBoolParam(Params::kExportShowUI))
+        return;
     OzaTavoConfirmDialog dialog;
     dialog.Title(sgExportWarning);
     dialog.Message(message);

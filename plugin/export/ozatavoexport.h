@@ -5,7 +5,10 @@
 #include "kbaselib/klogfile.h"
 #include "ozafilesdk/io/kozapluginbase.h"
 #include "ozafilesdk/kozaexporter.h"
+#include "plugin/export/exporttexts.h"
 #include "plugin/export/fileworld.h"
+#include "plugin/export/geometryhistory.h"
+#include "plugin/export/layermapping.h"
 #include "plugin/ozatavosdkmanager.h"
 
 #include <initializer_list>
@@ -23,6 +26,8 @@ using ozaplugins_200602::KFCurve;
 using ozaplugins_200602::KFCurveNode;
 using ozaplugins_200602::KOzaConstraint;
 using ozaplugins_200602::KOzaExporter;
+using ozaplugins_200602::KOzaGeometry;
+using ozaplugins_200602::KOzaMaterial;
 using ozaplugins_200602::KOzaMatrix;
 using ozaplugins_200602::KOzaMesh;
 using ozaplugins_200602::KOzaNode;
@@ -80,6 +85,8 @@ public:
     /// Whether a node is there for its place in the hierarchy alone, without what it shows.
     bool IsAddedParent(const MObject& node) const { return mAddedParents.hasItem(node); }
 
+    /// The way to the shape that the record's geometry was read from.
+    static MDagPath GetShapePath(const OzaTavoNode& node);
     /// Whether the host shows a node itself. A shape also needs its transform's leave.
     static bool GetNodeVisibility(const MFnDagNode& node);
 
@@ -97,20 +104,28 @@ public:
 private:
     // The whole.
 
+    void ShowWarning(const KString& message);
     MStatus BuildScene();
     MStatus WriteOzaFile(const char* fileName, KOzaExporter::EFileFormat format);
     MStatus FindSelection();
     void DestroyTemporaryNodes();
     void SetTakeInfos();
 
-    // The hierarchy: a node for each host node that is exported, and then its place.
+    // The hierarchy: a record for each host node that is exported, and then its place.
 
-    MStatus BuildGeometry(MItDag::TraversalType traversal, MFn::Type filter);
-    MStatus BuildHierarchy(MItDag::TraversalType traversal, MFn::Type filter);
-    bool IsExportable(const MDagPath& path) const;
-    OzaTavoNode* BuildEffectorGeometry(const MDagPath& path, const MFnDagNode& dagNode, bool effector);
-    OzaTavoNode* BuildLightGeometry(const MDagPath& path, const MFnDagNode& dagNode);
-    OzaTavoNode* BuildCameraGeometry(const MDagPath& path, const MFnDagNode& dagNode);
+    MStatus BuildGeometry();
+    void BuildHierarchy();
+    static bool IsExportable(const MDagPath& path);
+    // What a host node becomes, by its kind; null when it is left out.
+    OzaTavoNode* BuildNode(const MDagPath& path);
+    /// Without attribute.
+    OzaTavoNode* BuildPlainNode(const MDagPath& path);
+    OzaTavoNode* BuildNullGeometry(const MDagPath& path);
+    OzaTavoNode* BuildTransformGeometry(const MDagPath& path);
+    OzaTavoNode* BuildJointGeometry(const MDagPath& path);
+    OzaTavoNode* BuildEffectorGeometry(const MDagPath& path);
+    OzaTavoNode* BuildLightGeometry(const MDagPath& path);
+    OzaTavoNode* BuildCameraGeometry(const MDagPath& path);
     void WriteNodeJoint(OzaTavoNode& node);
     void SetTheParent(OzaTavoNode& node);
     void AddUserProperties(OzaTavoNode* root);
@@ -118,13 +133,43 @@ private:
 
     // Meshes and surfaces, with their materials.
 
-    OzaTavoNode* BuildMeshGeometry(const MDagPath& path, const MFnDagNode& dagNode);
-    OzaTavoNode* ExportGeometryNurb(const MDagPath& path, const MFnDagNode& dagNode);
-    void WriteNodeMesh(const MFnMesh& shape, OzaTavoNode& node, const MObject& undeformed,
-                       const MObject& input);
-    void SetNodeGeometryMaterial(OzaTavoNode& node);
-    bool SetVertexColors(KOzaMesh& mesh, const MFnMesh& source);
+    /// What the geometry of a transform is read from.
+    struct GeometrySource {
+        /// Which child of the transform shows it.
+        int ShapeIndex = -1;
+        MObject Shape;
+        /// The shape before it was bound to joints or handles; the shape itself when it isn't bound.
+        MObject Undeformed;
+        /// What the first deformer that binds it gets; null when there is none.
+        MObject Input;
+    };
+
+    OzaTavoNode* BuildMeshGeometry(const MDagPath& path);
+    OzaTavoNode* ExportGeometryNurb(const MDagPath& path);
+    /// Finds the first shape of a kind below a transform, or a later one when only that is bound. What would
+    /// get into its points is turned off for a while.
+    bool FindObject(const MDagPath& path, MFn::Type kind, TemporaryHostChanges& changes,
+                    GeometrySource& source);
+    void WriteNodeMesh(const MFnMesh& shape, OzaTavoNode& node, const GeometrySource& source);
+    void WriteNodeNurb(OzaTavoNode& node, const GeometrySource& source);
+    void WarnForDuplicates(const KOzaMesh& mesh, const char* name);
+    /// Gives each corner of a mesh with hard edges a point of its own. Links and shapes follow.
     void SplitMeshOnNormalPerPolyVertex(OzaTavoNode* root);
+
+    void SetVertexColors(KOzaMesh& mesh, const MFnMesh& source);
+    /// Materials, textures and UV sets.
+    void SetMeshMaterials(const MFnMesh& shape, OzaTavoNode& node);
+    /// The same for a surface; other nodes stay as they are.
+    void SetNodeGeometryMaterial(OzaTavoNode& node);
+    /// The surface shader of a shading group; null when it has none.
+    static MObject FindShader(const MObject& shadingGroup);
+    /// Brings a shader into the layers of the node's geometry. Null is that of polygons without one.
+    KLayerMapping DefineMapping(const MObject& shader, OzaTavoNode& node);
+    KOzaMaterial* DefineMaterial(const MObject& shader);
+    /// Tells each polygon what its mapping has in each layer.
+    static void FillLayerData(KOzaGeometry& geometry,
+                              const ozaplugins_200602::KSdkVector<KLayerMapping>& mappings,
+                              const ozaplugins_200602::KSdkVector<int>& mappingOfPolygon);
 
     // Transforms, and what moves.
 
@@ -169,6 +214,7 @@ private:
 
     // Settings of the scene.
 
+    void WarnForNamespacesInFirstChildren();
     void SetGlobalTimeFrame();
 
     // These come with the export. The manager owns the scene and all in it.
@@ -184,6 +230,9 @@ private:
     /// Converts what the host tells in terms of its world, such as bind poses.
     FileWorld mWorld;
 
+    /// By their shaders.
+    HostObjectMap<KOzaMaterial*> mMaterials;
+    KTavoWarnOnce mWrapWarning{sgPoppedOnce_UI_NOTE};
     /// The size of limb nodes.
     double mJointDisplayScale = 100;
     /// Targets whose points went into a shape: they are not written themselves.

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "host/api/mfnanimcurve.h"
-#include "host/api/mfngeometry.h"
 #include "host/api/munits.h"
 #include "host/scene.h"
 #include "host/script.h"
+#include "tests/host/sheet.h"
 
 #include <gtest/gtest.h>
 
@@ -24,20 +24,9 @@ protected:
         return *tavo::GetScene().CreateNode(type, name, parent);
     }
 
-    /// A square of 2 x 2 polygons on the ground, whose middle point can stand out. The answer is its
-    /// transform; the shape is called like it, with "Shape" behind.
+    /// See MakeSheet.
     static tavo::Node& MakeMesh(const std::string& name, double height = 0) {
-        MPointArray points;
-        MIntArray vertices;
-        for (int i = 0; i < 9; i++)
-            points.append({double(i % 3), i == 4 ? height : 0, double(i / 3)});
-        for (const int i : {0, 1, 3, 4})
-            for (const int vertex : {i, i + 1, i + 4, i + 3})
-                vertices.append(vertex);
-        MFnMesh mesh;
-        MFnDependencyNode transform(mesh.create(9, 4, points, {4, 4, 4, 4}, vertices));
-        transform.setName(name);
-        mesh.setName(name + "Shape");
+        MakeSheet(name, height);
         return Get(name);
     }
 

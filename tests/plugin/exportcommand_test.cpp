@@ -85,6 +85,44 @@ TEST_F(ExportCommandTest, TheWindowsChoicesHoldAndItCloses) {
     EXPECT_EQ(Read(settingsFile), old);
 }
 
+TEST_F(ExportCommandTest, TheWindowShowsTheOptionsAndItsButtonExports) {
+    const std::string ask = "$all = `checkBox -q -v OZAEXPORTASCII` `optionMenu -q -v OZAEXPORTVERSION`"
+                            " `checkBox -q -en OZAEXPORTHARDEDGES` `checkBox -q -en OZAEXPORTCONVERT2TIF`";
+    Run("OZAExportShowUI -v true; OZAExportInAscii -v true; OZAExportAnimationOnly -v true;"
+        "OZAExport -f " +
+        Quote(file));
+    EXPECT_THAT(Run(ask), ElementsAre("1", "OZA200602_KV75", "0", "0"));
+    EXPECT_FALSE(std::filesystem::exists(file));
+    // There is one window at a time.
+    EXPECT_THROW(Run("OZAExport -f " + Quote(directory / "other.oza")), tavo::ScriptError);
+
+    Run("changeControl OZAEXPORTEMBEDTEXTURES true; changeControl OZAEXPORTASCII false;"
+        "changeControl OZAEXPORTVERSION OZA53_KV55; changeControl OZAEXPORTANIMATIONONLY false");
+    EXPECT_THAT(Run(ask), ElementsAre("0", "OZA53_KV55", "0", "1"));
+    Run("pressButton OZATAVOBUTTON");
+    EXPECT_THAT(Run("window -ex OZAEXPORTWINDOW"), ElementsAre("0"));
+    EXPECT_GT(std::filesystem::file_size(file), 100u);
+
+    Run("OZAExport -f " + Quote(file));
+    EXPECT_THAT(Run(ask), ElementsAre("0", "OZA53_KV55", "1", "1"));
+}
+
+TEST_F(ExportCommandTest, TheWindowShortensLongNames) {
+    Run("OZAExportShowUI -v true");
+    const auto getLabel = [&](const std::string& name) {
+        Run("OZAExport -f " + Quote(name));
+        std::string label;
+        for (const std::string& text : tavo::Script::Get().GetHistory())
+            if (const auto start = text.find("File : "); start != std::string::npos)
+                label = text.substr(start + 7, text.rfind('"') - start - 7);
+        Run("pressButton OZACANCELBUTTON");
+        return label;
+    };
+    const std::string name = "/abc" + std::string(44, 'd');
+    EXPECT_EQ(getLabel(name), name);
+    EXPECT_EQ(getLabel(name + "e"), "/ab..." + std::string(41, 'd') + "e");
+}
+
 TEST_F(ExportCommandTest, OnlyOneExportKeepsToTheSelection) {
     const auto isOn = [&] {
         Run("OZASetUserParams -caller OZATavoTranslator");

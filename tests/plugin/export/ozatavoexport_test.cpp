@@ -1,64 +1,34 @@
-#include "plugin/export/ozatavoexport.h"
-
-#include "kbaselib/klib.h"
-#include "plugin/ozatavouserparams.h"
 #include "tests/kbaselib/limitedmemory.h"
-#include "tests/plugin/hostscene.h"
+#include "tests/plugin/export/exportscene.h"
 
-#include <filesystem>
-#include <fstream>
 #include <gmock/gmock.h>
-#include <sstream>
-#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::EndsWith;
 
 namespace {
 
-class OzaTavoExportTest : public HostScene {
-protected:
-    OzaTavoExportTest() {
-        std::filesystem::create_directories(directory);
-        // The log lies there.
-        ozaplugins_200602_KBaselib::KLib_SetMasterDirectory((directory.string() + "/").c_str());
-        OzaTavoUserParams::AllocateUserParams();
-    }
-    ~OzaTavoExportTest() override {
-        ozaplugins_200602_KBaselib::KLib_SetMasterDirectory("");
-        std::filesystem::remove_all(directory);
-    }
-
-    MStatus Export() const { return OzaTavoExport().Export(file.c_str(), KOzaExporter::eOZABinary); }
-    std::string Read() const {
-        std::stringstream text;
-        text << std::ifstream(file).rdbuf();
-        return text.str();
-    }
-
-    const std::filesystem::path directory =
-        std::filesystem::temp_directory_path() / ("ozatavoexport_test" + std::to_string(getpid()));
-    const std::filesystem::path file = directory / "a.oza";
-};
+class OzaTavoExportTest : public ExportScene {};
 
 } // namespace
 
 TEST_F(OzaTavoExportTest, WithoutMemoryTheOldFileStays) {
+    MakeSheet("sheet", 1);
     std::ofstream(file) << "old";
     bool isWritten = false;
     for (std::size_t bytes = 0; !isWritten; bytes += bytes / 8 + 256) {
         tavo::GetPrinted().clear();
         LimitedMemory memory;
         LimitedMemory::BytesLeft = bytes;
-        const MStatus status = Export();
+        const MStatus status = OzaTavoExport().Export(file.c_str(), KOzaExporter::eOZABinary);
         LimitedMemory::BytesLeft = SIZE_MAX / 2;
         isWritten = !status.error();
         if (!isWritten) {
             ASSERT_THAT(tavo::GetPrinted(), ElementsAre(EndsWith(status.errorString().asChar()))) << bytes;
-            ASSERT_EQ(Read(), "old") << bytes;
+            ASSERT_EQ(Read(file), "old") << bytes;
         }
     }
-    EXPECT_GT(Read().size(), 100u);
+    EXPECT_GT(Read(file).size(), 100u);
 }
 
 TEST_F(OzaTavoExportTest, ShapesAreHiddenWithTheirTransforms) {
