@@ -5,6 +5,12 @@
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsobj.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/motion/kozawriteradaptiveoptics.h"
+#include "ozafilesdk/motion/kozawriterascension.h"
+#include "ozafilesdk/motion/kozawriterlumivexmov.h"
+#include "ozafilesdk/motion/kozawritermotionanalysistrc.h"
+#include "ozafilesdk/motion/kozawriterpuppeteer.h"
+#include "ozafilesdk/motion/kozawritervicon.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/oza/kozawriteroza.h"
 #include "ozafilesdk/oza/kozawriteroza6.h"
@@ -23,6 +29,11 @@ KOzaWriter* MakeNativeWriter(KOzaSdkManager& manager, KOzaIO& frontEnd) {
     auto* writer = new Writer(manager, frontEnd);
     writer->SetExportMode(Mode);
     return writer;
+}
+
+/// Some writers know two formats, and are told which.
+template <typename Writer, auto... Arguments> KOzaWriter* MakeWriter(KOzaSdkManager& manager, KOzaIO&) {
+    return new Writer(manager, Arguments...);
 }
 
 template <typename Options> KStreamOptions* MakeOptions() { return new Options; }
@@ -54,15 +65,15 @@ constexpr Format kFormats[] = {
     {"Collada (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis HTR (*.htr)", "htr"},
-    {"Motion Analysis TRC (*.trc)", "trc"},
+    {"Motion Analysis TRC (*.trc)", "trc", MakeWriter<KOzaWriterMotionAnalysisTrc>},
     {"Acclaim ASF (*.asf)", "asf"},
     {"Acclaim AMC (*.amc)", "amc"},
-    {"Vicon C3D (*.c3d)", "c3d"},
-    {"Adaptive Optics AOA (*.aoa)", "aoa"},
-    {"Superfluo MCD (*.mcd)", "mcd"},
-    {"Puppeteer VPM (*.vpm)", "vpm"},
-    {"Lumivex MOV (*.mov)", "mov"},
-    {"Ascension BRD (*.brd)", "brd"},
+    {"Vicon C3D (*.c3d)", "c3d", MakeWriter<KOzaWriterVicon>},
+    {"Adaptive Optics AOA (*.aoa)", "aoa", MakeWriter<KOzaWriterAdaptiveOptics, false>},
+    {"Superfluo MCD (*.mcd)", "mcd", MakeWriter<KOzaWriterAdaptiveOptics, true>},
+    {"Puppeteer VPM (*.vpm)", "vpm", MakeWriter<KOzaWriterPuppeteer>},
+    {"Lumivex MOV (*.mov)", "mov", MakeWriter<KOzaWriterLumivexMov>},
+    {"Ascension BRD (*.brd)", "brd", MakeWriter<KOzaWriterAscension>},
 };
 static_assert(std::size(kFormats) == KOzaExporter::eFileFormatCount);
 

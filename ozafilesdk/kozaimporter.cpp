@@ -2,6 +2,12 @@
 
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/motion/kozareaderadaptiveoptics.h"
+#include "ozafilesdk/motion/kozareaderascension.h"
+#include "ozafilesdk/motion/kozareaderlumivexmov.h"
+#include "ozafilesdk/motion/kozareadermotionanalysistrc.h"
+#include "ozafilesdk/motion/kozareaderpuppeteer.h"
+#include "ozafilesdk/motion/kozareadervicon.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/oza/kozareaderoza.h"
 #include "ozafilesdk/oza/kozareaderoza6.h"
@@ -19,6 +25,11 @@ using ozaplugins_200602_KBaselib::ExtractFileExtension;
 namespace {
 
 constexpr const char* kNativeExtension = "oza";
+
+/// Some readers know two formats, and are told which.
+template <typename Reader, auto... Arguments> KOzaReader* MakeReader(KOzaSdkManager& manager) {
+    return new Reader(manager, Arguments...);
+}
 
 struct Format {
     const char* Description;
@@ -38,15 +49,15 @@ constexpr Format kFormats[] = {
     {"COLLADA DAE (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis (*.htr)", "htr"},
-    {"Motion Analysis (*.trc)", "trc"},
+    {"Motion Analysis (*.trc)", "trc", MakeReader<KOzaReaderMotionAnalysisTrc>},
     {"Acclaim ASF (*.asf)", "asf"},
     {"Acclaim AMC (*.amc)", "amc"},
-    {"Vicon C3D (*.c3d)", "c3d"},
-    {"Adaptive Optics AOA (*.aoa)", "aoa"},
-    {"Superfluo MCD (*.mcd)", "mcd"},
-    {"Puppeteer VPM (*.vpm)", "vpm"},
-    {"Lumivex MOV (*.mov)", "mov"},
-    {"Ascension BRD (*.brd)", "brd"},
+    {"Vicon C3D (*.c3d)", "c3d", MakeReader<KOzaReaderVicon>},
+    {"Adaptive Optics AOA (*.aoa)", "aoa", MakeReader<KOzaReaderAdaptiveOptics, false>},
+    {"Superfluo MCD (*.mcd)", "mcd", MakeReader<KOzaReaderAdaptiveOptics, true>},
+    {"Puppeteer VPM (*.vpm)", "vpm", MakeReader<KOzaReaderPuppeteer>},
+    {"Lumivex MOV (*.mov)", "mov", MakeReader<KOzaReaderLumivexMov>},
+    {"Ascension BRD (*.brd)", "brd", MakeReader<KOzaReaderAscension>},
 };
 static_assert(std::size(kFormats) == KOzaImporter::eFileFormatCount);
 
