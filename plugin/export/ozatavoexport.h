@@ -165,7 +165,6 @@ private:
     static MObject FindShader(const MObject& shadingGroup);
     /// Brings a shader into the layers of the node's geometry. Null is that of polygons without one.
     KLayerMapping DefineMapping(const MObject& shader, OzaTavoNode& node);
-    KOzaMaterial* DefineMaterial(const MObject& shader);
     /// Tells each polygon what its mapping has in each layer.
     static void FillLayerData(KOzaGeometry& geometry,
                               const ozaplugins_200602::KSdkVector<KLayerMapping>& mappings,

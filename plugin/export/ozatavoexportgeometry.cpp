@@ -14,9 +14,11 @@ using Params = OzaTavoUserParams;
 
 /// Whether a shape is of the kind and shown; a transform also holds shapes that only serve deformers.
 static bool IsShown(const MObject& shape, MFn::Type kind) {
+    if (!shape.hasFn(kind))
+        return false;
     bool isAuxiliary = false;
     MFnDependencyNode(shape).findPlug("auxiliary").getValue(isAuxiliary);
-    return shape.hasFn(kind) && !isAuxiliary;
+    return !isAuxiliary;
 }
 
 /// The deformer whose input is exported in place of what the shape shows; null when there is none. Files know

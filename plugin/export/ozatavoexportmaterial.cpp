@@ -37,17 +37,14 @@ static void FillMaterial(const MObject& shader, KOzaMaterial& material) {
     material.SetAmbient(ToOpaqueColor(lambert.ambientColor()));
 }
 
-KOzaMaterial* OzaTavoExport::DefineMaterial(const MObject& shader) {
-    KOzaMaterial*& material = mMaterials[shader];
-    if (material)
-        return material;
+/// Null is the shader of polygons without one.
+static KOzaMaterial* DefineMaterial(const MObject& shader, KOzaSdkManager& manager) {
     if (!shader.isNull()) {
-        material = mManager->CreateKOzaMaterial(MFnDependencyNode(shader).name().asChar());
+        KOzaMaterial* material = manager.CreateKOzaMaterial(MFnDependencyNode(shader).name().asChar());
         FillMaterial(shader, *material);
         return material;
     }
-    // For polygons without a shader.
-    material = mManager->CreateKOzaMaterial("Default_Material");
+    KOzaMaterial* material = manager.CreateKOzaMaterial("Default_Material");
     material->SetShininess(3.0 / 128);
     material->SetSpecular({0.3, 0.3, 0.3, 1});
     material->SetDiffuse({0.5, 0.5, 0.5, 1});
@@ -184,6 +181,16 @@ int SetTexture(const TextureUse& use, const KOzaNode& node, OzaTavoSdkManager& m
 
 } // namespace
 
+/// Images are multiplied by the colours of their material.
+static void LeaveColorToImage(KOzaMaterial& material, bool isOnMesh) {
+    if (isOnMesh) {
+        material.SetDiffuse({1, 1, 1, 1});
+        return;
+    }
+    material.SetDiffuse({0.5, 0.5, 0.5, 1});
+    material.SetAmbient({0.5, 0.5, 0.5, 1});
+}
+
 KLayerMapping OzaTavoExport::DefineMapping(const MObject& shader, OzaTavoNode& node) {
     KLayerMapping mapping;
     for (const TextureUse& use : TextureUses(MFnDependencyNode(shader).findPlug("color"))) {
@@ -193,14 +200,11 @@ KLayerMapping OzaTavoExport::DefineMapping(const MObject& shader, OzaTavoNode& n
             mapping.Textures.push_back({use.Layer, index, use.File});
     }
 
-    const bool isNew = !mMaterials.contains(shader);
-    KOzaMaterial* material = DefineMaterial(shader);
-    if (isNew && !mapping.Textures.empty()) {
-        // The colour is that of the image.
-        const double brightness = node.GetMesh() ? 1 : 0.5;
-        material->SetDiffuse({brightness, brightness, brightness, 1});
-        if (!node.GetMesh())
-            material->SetAmbient({0.5, 0.5, 0.5, 1});
+    KOzaMaterial*& material = mMaterials[shader];
+    if (!material) {
+        material = DefineMaterial(shader, *mManager);
+        if (!mapping.Textures.empty())
+            LeaveColorToImage(*material, node.GetMesh());
     }
     mapping.Material = node.GetGeometry()->AM(material);
     return mapping;
@@ -236,7 +240,7 @@ void OzaTavoExport::FillLayerData(KOzaGeometry& geometry, const KSdkVector<KLaye
             return texture ? texture->Index : -1;
         };
         std::transform(mappings.begin(), mappings.end(), indices.begin(), getTexture);
-        // Readers of meshes look for the first layer's textures by polygon.
+        // Files always have the first layer of a mesh by polygon.
         if (auto* textures = geometry.GetLayer(layer)->GetTextures())
             SetIndices(*textures, indices, mappingOfPolygon,
                        layer == 0 && geometry.GetAttributeType() == KOzaNodeAttribute::eMesh);

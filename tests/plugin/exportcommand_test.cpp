@@ -128,10 +128,27 @@ TEST_F(ExportCommandTest, OnlyOneExportKeepsToTheSelection) {
         Run("OZASetUserParams -caller OZATavoTranslator");
         return ReadSettings()["kExportSelectionOnly"];
     };
-    tavo::Plugins::Get().Export(file, true);
-    EXPECT_EQ(isOn(), "0");
-    Run("OZAExport -f " + Quote(file) + " -caller OZAExportDialog -selectionOnly");
-    EXPECT_EQ(isOn(), "0");
+    const auto countNodes = [&] {
+        KOzaSdkManager manager;
+        KOzaImporter* importer = manager.CreateKOzaImporter();
+        importer->Initialize(file.c_str());
+        KOzaScene* scene = manager.CreateKOzaScene();
+        EXPECT_TRUE(importer->Import(*scene)) << importer->GetLastErrorString();
+        return scene->GetRootNode()->GetChildCount();
+    };
+    for (const char* name : {"a", "b", "c"})
+        tavo::GetScene().CreateNode("transform", name);
+    Run("select -r b");
+    for (const bool hasWindow : {false, true}) {
+        Run(std::string("OZAExportShowUI -v ") + (hasWindow ? "true" : "false"));
+        for (const bool isSelectionOnly : {true, false}) {
+            tavo::Plugins::Get().Export(file, isSelectionOnly);
+            EXPECT_EQ(isOn(), "0");
+            if (hasWindow)
+                Run("pressButton OZATAVOBUTTON");
+            EXPECT_EQ(countNodes(), isSelectionOnly ? 1 : 3) << hasWindow;
+        }
+    }
 
     // An older release has left it on.
     Unload();

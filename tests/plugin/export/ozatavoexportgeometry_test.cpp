@@ -5,6 +5,7 @@
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "tests/plugin/export/exportscene.h"
 
+#include <cmath>
 #include <gmock/gmock.h>
 
 using namespace ozaplugins_200602;
@@ -101,6 +102,20 @@ TEST_F(OzaTavoExportGeometryTest, ALaterShapeCountsWhenOnlyThatIsBound) {
     EXPECT_TRUE(node.GetDagPath()->child(unsigned(node.GetShapeIndex())) == Find("secondShape"));
 }
 
+TEST_F(OzaTavoExportGeometryTest, AShapeNeedNotBeTheFirstChild) {
+    MakeSheet("sheet");
+    for (const char* name : {"late", "lamp"}) {
+        Make("transform", name);
+        Make("transform", "first", name);
+    }
+    tavo::GetScene().AddInstance(*tavo::GetScene().Find("sheetShape"), *tavo::GetScene().Find("late"));
+    const MObject light = MFnPointLight().create(Find("lamp"), false);
+    MFnDependencyNode(light).findPlug("visibility").setValue(false);
+    Export();
+    EXPECT_TRUE(FindExported("late")->GetMesh());
+    EXPECT_FALSE(FindExported("lamp")->GetVisibility());
+}
+
 TEST_F(OzaTavoExportGeometryTest, WhatCannotBeExportedIsTold) {
     for (const char* name : {"a", "b"}) {
         MakeSheet(name);
@@ -167,4 +182,32 @@ TEST_F(OzaTavoExportGeometryTest, SurfacesKeepTheirKnotsAndPoints) {
         EXPECT_EQ(nurb.GetUStep(), 15);
         Run("delete sail");
     }
+}
+
+TEST_F(OzaTavoExportGeometryTest, EveryFormOfFileHasTheSameGeometry) {
+    MakeHardSheet("sheet");
+    MPointArray points;
+    for (int i = 0; i < 28; ++i)
+        points.append({std::cos(i / 4), std::sin(i / 4), double(i % 4), 1});
+    const MDoubleArray ring{-2, -1, 0, 1, 2, 3, 4, 5, 6}, open{0, 0, 0, 1, 1, 1};
+    MFnNurbsSurface surface;
+    MFnDependencyNode(
+        surface.create(points, ring, open, 3, 3, MFnNurbsSurface::kPeriodic, MFnNurbsSurface::kOpen, false))
+        .setName("tube");
+    Set(Params::kExportHardEdges, true);
+    for (const char* version : {"OZA200602_KV75", "OZA53_KV55"})
+        for (const bool isText : {false, true}) {
+            Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
+            Set(Params::kAsciiOza, isText);
+            Export();
+            const KOzaNode& root = *Load().GetRootNode();
+            for (const char* name : {"sheet", "tube"}) {
+                const KOzaGeometry& written = *FindExported(name)->GetGeometry();
+                const KOzaNode& read = *root.FindChild(name);
+                ASSERT_EQ(read.GetGeometry()->GetControlPointsCount(), written.GetControlPointsCount());
+                for (int i = 0; i < written.GetControlPointsCount(); ++i)
+                    EXPECT_TRUE(GetPoint(read, i) == written.GetControlPoints()[i])
+                        << version << isText << name << i;
+            }
+        }
 }

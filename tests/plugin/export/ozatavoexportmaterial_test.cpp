@@ -9,6 +9,7 @@
 
 using namespace ozaplugins_200602;
 using testing::DoubleNear;
+using testing::ElementsAre;
 using testing::Pointwise;
 
 namespace {
@@ -154,6 +155,17 @@ TEST_F(OzaTavoExportMaterialTest, ImagesLieWhereTheHostPutsThem) {
                              onSurface.GetRotationW(), onSurface.GetScaleU(), onSurface.GetScaleV()}),
                 Pointwise(DoubleNear(1e-4), {-0.25, 1 + 2.0 / 3, -90.0, 3.0, 1.0}));
     EXPECT_TRUE(onSurface.GetSwapUV() && !onMesh.GetSwapUV());
+}
+
+TEST_F(OzaTavoExportMaterialTest, ACornerWithoutUVTakesTheOneBefore) {
+    MakeSheet("sheet");
+    MFnMesh mesh(Find("sheetShape"));
+    mesh.setUVs({0, 1, 2, 3}, {0, 0, 0, 0});
+    mesh.assignUVs({0, 4, 0, 4}, {0, 1, 2, 3, 3, 2, 1, 0});
+    Export();
+    const auto& UVs = *FindExported("sheet")->GetMesh()->FindElement<KOzaLayerElementUV>(0);
+    EXPECT_THAT(std::vector(UVs.mIndexArray.begin(), UVs.mIndexArray.end()),
+                ElementsAre(0, 0, 0, 0, 0, 1, 2, 3, 3, 3, 3, 3, 3, 2, 1, 0));
 }
 
 TEST_F(OzaTavoExportMaterialTest, CornersKeepTheirColors) {

@@ -52,6 +52,8 @@ TEST_F(OzaTavoExportSceneTest, EveryKindOfNodeHasItsPlace) {
     Make("joint", "hip");
     Make("joint", "knee", "hip");
     Run("connectAttr hip.scale knee.inverseScale");
+    // It also moves the points of a cluster.
+    Make("clusterHandle", "handle", "knee");
     for (const char* id : {"2", "3", "4", "5", "6"}) {
         const MObject node = Make("transform", (std::string("kind") + id).c_str());
         QmSetTarnselID(node, std::atoi(id));
@@ -107,14 +109,17 @@ TEST_F(OzaTavoExportSceneTest, ASelectionBringsItsParentsAsMerePlaces) {
     Make("joint", "hip");
     Make("joint", "knee", "hip");
     Run("connectAttr hip.scale knee.inverseScale");
-    MFnDagNode().create("pointLight", Find("knee"));
-    Make("transform", "bulb", "knee");
+    MFnPointLight().create(Find("knee"), true);
+    Make("transform", "bulb", "pointLight1");
+    MakeSheet("coat");
+    Make("transform", "pin", "coat");
     Make("transform", "other");
-    // The order of the selection makes no difference.
-    for (const char* selection : {"select -r bulb", "select -r bulb bulb"}) {
+    Run("select -r hip coat; newSkinCluster \"-toSelectedBones\"");
+    for (const char* selection : {"select -r bulb pin", "select -r pin bulb"}) {
         Run(selection);
         Set(Params::kExportSelectionOnly, true);
-        EXPECT_THAT(Describe(), ElementsAre("hip", " knee compensating", "  bulb Null"));
+        EXPECT_THAT(Describe(), ElementsAre("hip", " knee compensating", "  pointLight1", "   bulb Null",
+                                            "coat", " pin Null"));
     }
 }
 
