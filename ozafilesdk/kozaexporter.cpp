@@ -1,5 +1,6 @@
 #include "ozafilesdk/kozaexporter.h"
 
+#include "ozafilesdk/geometryformats/kozawriter3ds.h"
 #include "ozafilesdk/io/kozawriter.h"
 #include "ozafilesdk/io/kstreamoptions3ds.h"
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
@@ -60,7 +61,7 @@ constexpr Format kFormats[] = {
     {"OZA 5.0 ascii (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza, KOzaNativeWriter::eExportASCII>,
      MakeOptions<KStreamOptionsOza>},
     {"Draftel DXF (*.dxf)", "dxf", nullptr, MakeOptions<KStreamOptionsDxf>},
-    {"Prismo 3DS (*.3ds)", "3ds", nullptr, MakeOptions<KStreamOptions3ds>},
+    {"Prismo 3DS (*.3ds)", "3ds", MakeWriter<KOzaWriter3DS>, MakeOptions<KStreamOptions3ds>},
     {"Tribo OBJ (*.obj)", "obj", nullptr, MakeOptions<KStreamOptionsObj>},
     {"Collada (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},

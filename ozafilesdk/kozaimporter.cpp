@@ -1,6 +1,7 @@
 #include "ozafilesdk/kozaimporter.h"
 
 #include "kbaselib/kpath.h"
+#include "ozafilesdk/geometryformats/kozareader3ds.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/motion/kozareaderadaptiveoptics.h"
 #include "ozafilesdk/motion/kozareaderascension.h"
@@ -44,7 +45,7 @@ constexpr Format kFormats[] = {
     {"OZA ascii (*.oza)", kNativeExtension},
     {"OZA encrypted (*.oza)", kNativeExtension},
     {"Draftel DXF (*.dxf)", "dxf"},
-    {"Prismo 3DS (*.3ds)", "3ds"},
+    {"Prismo 3DS (*.3ds)", "3ds", MakeReader<KOzaReader3DS>},
     {"Tribo OBJ (*.obj)", "obj"},
     {"COLLADA DAE (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},

@@ -23,6 +23,11 @@ constexpr const char* sErrorTable[] = {
 KOzaReader::KOzaReader(KOzaSdkManager& manager)
     : mManager(manager), mError(sErrorTable, std::size(sErrorTable)) {}
 
+bool KOzaReader::Fail(EError error, const char* reason) {
+    mError.SetLastError(error, reason ? reason : mError.GetErrorString(error));
+    return false;
+}
+
 bool KOzaReader::CheckDuplicateNodeNames(KOzaNode* node, KString& message) {
     KCharPtrSet timesSeen;
     timesSeen.SetCaseSensitive(true);

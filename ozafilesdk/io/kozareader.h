@@ -64,6 +64,9 @@ public:
     void ClearMessage() { mMessage.Empty(); }
 
 protected:
+    /// Sets the error, with its own text when no reason is given. Always false.
+    bool Fail(EError error, const char* reason = nullptr);
+
     KOzaSdkManager& mManager;
     KError mError;
     KString mMessage;

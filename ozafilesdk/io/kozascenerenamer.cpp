@@ -1,15 +1,14 @@
 #include "ozafilesdk/io/kozascenerenamer.h"
 
-#include "ozafilesdk/attributes/kozacameraswitcher.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/constraints/kozacontrolset.h"
+#include "ozafilesdk/io/kozanodenameusers.h"
 #include "ozafilesdk/io/kozarenamingstrategy.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozagenericnode.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
-#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
 #include "ozafilesdk/scene/kozapose.h"
 #include "ozafilesdk/scene/kozascene.h"
 
@@ -38,81 +37,6 @@ namespace {
 
 constexpr const char* kFileNames[] = {"Scene", "Camera Switcher"};
 
-/// The texts that tell cameras by name, with the nodes that they mean. Make it before these are renamed.
-class CameraNames {
-public:
-    explicit CameraNames(KOzaScene& scene) : mScene(scene) {
-        KOzaNameIndex cameras;
-        KArrayTemplate<KOzaNode*> nodes;
-        scene.GetEntity()->FillNodeArray(nodes, KOzaNodeAttribute::eCamera, true);
-        for (KOzaNode* node : nodes)
-            cameras.Add(*node);
-        FindDefaultCamera(cameras);
-        FindSwitcherCameras(cameras);
-    }
-
-    void Update() {
-        if (mDefaultCamera) {
-            KOzaGlobalCameraSettings& settings = mScene.GetGlobalCameraSettings();
-            settings.SetDefaultCamera(GetNewName(*mDefaultCamera, settings.GetDefaultCamera()));
-        }
-        KOzaCameraSwitcher* switcher = GetSwitcher();
-        if (mSwitcherCameras.GetCount() == 0)
-            return;
-
-        KStringList names;
-        for (int i = 0; i < mSwitcherCameras.GetCount(); ++i) {
-            const char* name = switcher->GetCameraName(i);
-            names.Add(mSwitcherCameras[i] ? GetNewName(*mSwitcherCameras[i], name).ToChars() : name);
-        }
-        switcher->ClearCameraNames();
-        for (int i = 0; i < names.GetCount(); ++i)
-            switcher->AddCameraName(names.GetStringAt(i));
-    }
-
-private:
-    KOzaCameraSwitcher* GetSwitcher() const {
-        const KOzaNode* node = mScene.GetCameraSwitcher();
-        return node ? node->GetCameraSwitcher() : nullptr;
-    }
-
-    /// Another node of that name is meant only if no camera has it.
-    void FindDefaultCamera(const KOzaNameIndex& cameras) {
-        const char* name = mScene.GetGlobalCameraSettings().GetDefaultCamera();
-        if (KOzaGlobalCameraSettings::IsBuiltInCamera(name))
-            return;
-        mDefaultCamera = static_cast<KOzaNode*>(cameras.Find(KOzaSdkManager::PrefixName("Model::", name)));
-        if (!mDefaultCamera && mScene.GetRootNode())
-            mDefaultCamera = mScene.GetRootNode()->FindChild(name);
-    }
-
-    /// A name that stands there twice means two cameras.
-    void FindSwitcherCameras(const KOzaNameIndex& cameras) {
-        const KOzaCameraSwitcher* switcher = GetSwitcher();
-        if (!switcher)
-            return;
-        KCharPtrSet useCounts;
-        useCounts.SetCaseSensitive(true);
-        for (unsigned i = 0; i < switcher->GetCameraNameCount(); ++i) {
-            const KString name = KOzaSdkManager::PrefixName("Model::", switcher->GetCameraName(i));
-            if (!useCounts.FindEqual(name))
-                useCounts.Add(name, 0);
-            const auto use = static_cast<int>(useCounts.FindEqual(name)->Value++);
-            mSwitcherCameras.Add(static_cast<KOzaNode*>(cameras.Find(name, use)));
-        }
-    }
-
-    /// With the prefix when the old text has one.
-    static KString GetNewName(const KOzaNode& node, const char* oldName) {
-        return std::strstr(oldName, "::") ? KString(node.GetName()) : node.GetNameWithoutNameSpacePrefix();
-    }
-
-    KOzaScene& mScene;
-    KOzaNode* mDefaultCamera = nullptr;
-    /// One for each name; null when there is no such camera.
-    KArrayTemplate<KOzaNode*> mSwitcherCameras;
-};
-
 void RenameObject(KOzaObject& object, KRenamingStrategy& strategy) {
     KName name(object.GetNameWithoutNameSpacePrefix());
     strategy.Rename(name);
@@ -135,19 +59,16 @@ void RenameRepetitions(const KArrayTemplate<Object*>& objects, KOzaRenamingStrat
     }
 }
 
-/// The nodes of poses have their new names by now; where only a name is known, it changes as theirs did.
-void RenamePoseEntries(KOzaPose& pose, KOzaRenamingStrategy& strategy, bool isFromOza, bool removeClash) {
+/// Where a pose only knows the name of a node, it changes as names of nodes did.
+void RenamePoseEntries(KOzaPose& pose, KOzaRenamingStrategy& strategy, bool removeClash) {
     for (int i = 0; i < pose.GetCount(); ++i) {
+        if (pose.GetNode(i))
+            continue;
         const char* oldName = KOzaRenamingStrategy::NoPrefixName(pose.GetNodeName(i));
-        KString newName = oldName;
-        if (const KOzaNode* node = pose.GetNode(i)) {
-            newName = node->GetNameWithoutNameSpacePrefix();
-        } else if (isFromOza) {
-            KName name(oldName);
-            strategy.Rename(name);
-            newName =
-                removeClash ? strategy.RemoveNameSpaceClash(name.GetCurrentName()) : name.GetCurrentName();
-        }
+        KName name(oldName);
+        strategy.Rename(name);
+        const KString newName =
+            removeClash ? strategy.RemoveNameSpaceClash(name.GetCurrentName()) : name.GetCurrentName();
         if (newName != oldName)
             pose.ReplaceNodeName(i, newName);
     }
@@ -179,7 +100,7 @@ void KOzaSceneRenamer::RenameFor(ERenamingMode mode) {
 }
 
 void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
-    CameraNames cameraNames(mScene);
+    KOzaNodeNameUsers nameUsers(mScene);
     KOzaRenamingStrategy strategy(rules.Direction);
     strategy.SetCaseSensibility(rules.IsCaseSensitive);
     strategy.SetReplaceNonAlphaNum(rules.ReplaceNonAlphaNum);
@@ -250,10 +171,10 @@ void KOzaSceneRenamer::ResolveNameClashing(const Rules& rules) {
         strategy.RemoveImportNameSpaceClash(mScene.GetRootNode());
 
     for (KOzaPose* pose : poses) {
-        if (pose)
-            RenamePoseEntries(*pose, strategy, isFromOza, rules.RemoveNameSpaceClash);
+        if (pose && isFromOza)
+            RenamePoseEntries(*pose, strategy, rules.RemoveNameSpaceClash);
     }
-    cameraNames.Update();
+    nameUsers.Update();
 }
 
 } // namespace ozaplugins_200602

@@ -21,6 +21,11 @@ KOzaWriter::KOzaWriter(KOzaSdkManager& manager)
 
 KOzaWriter::~KOzaWriter() { DeleteAndClear(mSupportedVersions); }
 
+bool KOzaWriter::Fail(EError error, const char* reason) {
+    mError.SetLastError(error, reason ? reason : mError.GetErrorString(error));
+    return false;
+}
+
 void KOzaWriter::FillSupportedVersionArray(const char* const* versions) {
     for (; versions && *versions; ++versions)
         mSupportedVersions.Add(new KString(*versions));

@@ -84,6 +84,9 @@ protected:
     /// Adds names to the supported versions, up to the null pointer that ends them.
     void FillSupportedVersionArray(const char* const* versions);
 
+    /// Sets the error, with its own text when no reason is given. Always false.
+    bool Fail(EError error, const char* reason = nullptr);
+
     KOzaSdkManager& mManager;
     KError mError;
     KString mMessage;
