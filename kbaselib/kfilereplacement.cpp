@@ -42,7 +42,8 @@ int ReplaceContent(int target, int source) {
 /// The same by name, and the other file then goes.
 bool Overwrite(const char* path, const char* fresh) {
     const int source = open(fresh, O_RDONLY | O_CLOEXEC);
-    const int target = source >= 0 ? open(path, O_WRONLY | O_CLOEXEC) : -1;
+    // Where the system can't reserve room itself, the C library does, and reads the file for that.
+    const int target = source >= 0 ? open(path, O_RDWR | O_CLOEXEC) : -1;
     int reason = target >= 0 ? ReplaceContent(target, source) : errno;
     if (source >= 0)
         close(source);

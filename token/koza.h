@@ -6,7 +6,6 @@
 #include "kbaselib/kfilereplacement.h"
 #include "kbaselib/klib.h"
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/ksdkvector.h"
 #include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
 #include "kbaselib/ktime.h"
@@ -15,6 +14,7 @@
 #include <concepts>
 #include <cstdint>
 #include <optional>
+#include <unordered_map>
 
 namespace ozaplugins_200602 {
 
@@ -90,10 +90,11 @@ public:
     ///
     /// fileName is the path that the file had when it was embedded, relativeName that path relative to its
     /// project; both then tell where the content lies now. Without a media folder it goes into the one beside
-    /// the project. created tells whether this call wrote the file.
+    /// the project. created tells whether this call wrote the file. After false, errno is 0 when the field
+    /// holds no file, and tells otherwise why it could be put nowhere.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder = "",
                                        bool* created = nullptr);
-    /// For a file that was made of an embedded one: moves it to where that belongs, under its own name, and
+    /// For a file that was made of an embedded one: copies it to where that belongs, under its own name, and
     /// tells where. It then stands for the embedded file fileName. Answers whether this call wrote it.
     bool ReplaceEmbeddedFile(const KString& fileName, KString& replacement);
 
@@ -559,9 +560,11 @@ private:
     KCharPtrSet mEmbeddedNamesInAnyCase;
 
     // For each path that was asked for, the number of the folder to try next, counted from 1; and the files
-    // of others that stood in the way.
+    // of others that stood in the way, by a number that tells most contents apart.
     KCharPtrSet mNextPlaces;
-    KSdkVector<KString> mForeignFiles;
+    std::unordered_multimap<std::size_t, KString, std::hash<std::size_t>, std::equal_to<>,
+                            KSdkAllocator<std::pair<const std::size_t, KString>>>
+        mForeignFiles;
 
     // The path that was asked for last.
     KString mEmbeddedPath;

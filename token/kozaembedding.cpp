@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <string_view>
 #include <sys/stat.h>
 
 namespace ozaplugins_200602 {
@@ -51,12 +52,29 @@ int OpenSource(KFile& file, const char* path) {
     return size >= 0 && file.Open(path, kFileRead, false) ? size : -1;
 }
 
+constexpr int kBlockSize = 64 * 1024;
+
+/// A number that tells most contents apart, made of their size and first block.
+std::size_t GetMark(const char* content, int size) {
+    const std::string_view block(content, static_cast<std::size_t>(std::min(size, kBlockSize)));
+    return std::hash<std::string_view>()(block) + static_cast<std::size_t>(size);
+}
+
+/// The same for a file; 0 for one that cannot be read.
+std::size_t GetMark(const char* path) {
+    KFile file;
+    const int size = OpenSource(file, path);
+    char block[kBlockSize];
+    const auto count = static_cast<unsigned int>(std::clamp(size, 0, kBlockSize));
+    return size >= 0 && file.Read(block, count) == count ? GetMark(block, size) : 0;
+}
+
 /// Whether a file has exactly this content.
 bool HasContent(const char* path, const char* content, int size) {
     KFile file;
     if (OpenSource(file, path) != size)
         return false;
-    char block[64 * 1024];
+    char block[kBlockSize];
     while (size > 0) {
         const unsigned int count = file.Read(block, std::min<unsigned int>(size, sizeof(block)));
         if (count == 0 || std::memcmp(block, content, count) != 0)
@@ -112,7 +130,7 @@ bool KOza::FieldWriteEmbeddedFile(const KString& fileName, const KString& otherN
 
     if (!BinaryWriteRawSize(rest))
         return false;
-    char block[64 * 1024];
+    char block[kBlockSize];
     while (rest > 0) {
         const unsigned int count = source.Read(block, std::min<unsigned int>(rest, sizeof(block)));
         if (count == 0) {
@@ -152,8 +170,10 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     int size;
     const char* content = FieldReadR(&size);
     const KString name = ExtractFileName(fileName, true);
-    if (!content || name.IsEmpty() || name == "." || name == "..")
+    if (!content || name.IsEmpty() || name == "." || name == "..") {
+        errno = 0;
         return "";
+    }
 
     const KString folder = *mediaFolder ? KString(mediaFolder) : GetEmbeddedFolder();
     KString path = StoreContent(folder, name, content, size, written);
@@ -163,6 +183,7 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     }
 
     // Where nothing can be written, another copy may stand, or the file that was embedded.
+    const int reason = errno;
     const KString others[] = {folder.IsEmpty() ? KString() : MakeFullPath(folder, name), fileName,
                               MakeFullPath(KGetCurrentDirectory(), relativeName)};
     for (const KString& other : others)
@@ -170,6 +191,7 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
             path = other;
     if (!path.IsEmpty())
         SetEmbeddedPlace(fileName, path);
+    errno = reason;
     return path;
 }
 
@@ -188,13 +210,14 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
     const KString start = last == '/' || last == '\\' ? folder : folder + "/";
 
     // A place that did not suit the files before this one may be its own, from an earlier read.
-    const auto isPlace = [&](const KString& path) {
+    const auto isPlace = [&](const auto& file) {
+        const KString& path = file.second;
         return path.Find(start) == 0 && ExtractFileName(path, true) == name &&
                HasContent(path, content, size);
     };
-    const auto known = std::find_if(mForeignFiles.begin(), mForeignFiles.end(), isPlace);
-    if (known != mForeignFiles.end()) {
-        const KString path = *known;
+    const auto [begin, end] = mForeignFiles.equal_range(GetMark(content, size));
+    if (const auto known = std::find_if(begin, end, isPlace); known != end) {
+        const KString path = known->second;
         mForeignFiles.erase(known);
         return path;
     }
@@ -208,6 +231,9 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
         const KString path = place + name;
         struct stat facts;
         if (lstat(path, &facts) != 0) {
+            // Another file may have the folder's number for a name.
+            if (errno == ENOTDIR && KDirectoryExist(start))
+                continue;
             KDir().Create(place);
             written = WriteContent(path, content, size);
             return written ? path : KString();
@@ -215,7 +241,7 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
         if (HasContent(path, content, size))
             return path;
         kWithoutMemory(false, [&] {
-            mForeignFiles.push_back(path);
+            mForeignFiles.emplace(GetMark(path), path);
             return true;
         });
     }
@@ -230,10 +256,8 @@ bool KOza::ReplaceEmbeddedFile(const KString& fileName, KString& replacement) {
     if (content && file.Read(content, static_cast<unsigned int>(size)) == static_cast<unsigned int>(size)) {
         const KString path =
             StoreContent(GetEmbeddedFolder(), ExtractFileName(replacement, true), content, size, written);
-        if (!path.IsEmpty()) {
-            KFile::Remove(replacement);
+        if (!path.IsEmpty())
             replacement = path;
-        }
     }
     OzaSdkFree(content);
     SetEmbeddedPlace(fileName, replacement);

@@ -32,10 +32,11 @@ KString KOza::GetSavedName(const char* name) {
 }
 
 /// The file that a name opens: the one that was saved under it, or else one that bears exactly this name. The
-/// latter may be older.
+/// latter may be older, so it does not stand in for a file that may not be read.
 KString KOza::FindSavedFile(const char* name) {
     const KString saved = GetSavedName(name);
-    if (TestKVFileExtension(name) || FileExist(saved) || !FindOldProject(saved).IsEmpty())
+    const bool isThere = access(saved, F_OK) == 0 && !KDirectoryExist(saved);
+    if (TestKVFileExtension(name) || isThere || !FindOldProject(saved).IsEmpty())
         return saved;
     const KString other = TestFileExtension(name, "tmp") ? AddExtension(name) : KString(name);
     return access(other, F_OK) == 0 ? other : saved;

@@ -55,9 +55,10 @@ inline constexpr MaterialColor kMaterialColors[] = {
 /// The name of an image as seen from the scene file. One that is missing keeps the name that it had, by which
 /// it may be found again.
 inline KString GetRelativeImageName(KOza& file, const char* name, const KString& formerName) {
-    const bool isKept =
-        !formerName.IsEmpty() && !ozaplugins_200602_KBaselib::FileExist(file.GetFullFilePath(name));
-    return isKept ? formerName : KString(file.GetRelativeFilePath(name));
+    // A relative name begins at the scene file already.
+    const KString path = *name ? file.GetFullFilePath(name) : "";
+    const bool isKept = !formerName.IsEmpty() && !ozaplugins_200602_KBaselib::FileExist(path);
+    return isKept ? formerName : KString(file.GetRelativeFilePath(path));
 }
 
 } // namespace ozaplugins_200602

@@ -16,6 +16,7 @@
 #include "token/ktemporaryfilemanager.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -134,8 +135,11 @@ KString ExtractMedia(KOzaReadContext& context, const KString& name, KString rela
     const KString folder = content && !isOriginal ? KMakeTemporaryDirectory() : KString();
     KString path = name;
     bool isCreated = false;
-    if (!content || !context.File.FieldReadEmbeddedFile(path, relativeName, folder, &isCreated))
+    if (!content || !context.File.FieldReadEmbeddedFile(path, relativeName, folder, &isCreated)) {
+        if (content && errno != 0)
+            context.MissingImages.try_emplace(name, std::strerror(errno));
         path.Empty();
+    }
     // Several clips may share one file, which is converted for the first.
     if (isCreated && !folder.IsEmpty()) {
         path = ConvertBack(context.Manager, path, originalName);

@@ -294,7 +294,7 @@ void WriteTextures(KOzaWriteContext& context) {
     // The clips show their own images again, and their textures follow.
     for (const auto& [clip, name] : context.ConvertedClips) {
         clip->SetFileName(name);
-        clip->SetRelativeFileName(context.File.GetRelativeFilePath(name));
+        clip->SetRelativeFileName(GetRelativeImageName(context.File, name, ""));
     }
     context.ConvertedClips.clear();
 }

@@ -203,8 +203,10 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
     mError.ClearLastError();
     const NestedLayout layout(file);
     const bool isNested = file != nullptr;
-    if (!isNested)
+    if (!isNested) {
         file = mFile;
+        ClearMessage();
+    }
     KStreamOptionsOza* chosen =
         options && options->Is(Options::ClassId) ? static_cast<KStreamOptionsOza*>(options) : nullptr;
 
@@ -245,6 +247,8 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
                 mError.SetLastErrorID(eUnidentifiedError);
             EmptyScene(scene, mManager);
         }
+        for (const auto& [name, reason] : context.MissingImages)
+            mMessage += "Unable to extract image " + name + ": " + reason + "\n";
     }
 
     progress->CloseSection();

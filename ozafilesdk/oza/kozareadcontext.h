@@ -10,6 +10,7 @@
 #include "ozafilesdk/scene/kozascene.h"
 #include "token/iozaobject.h"
 
+#include <map>
 #include <unordered_set>
 #include <vector>
 
@@ -75,6 +76,10 @@ struct KOzaReadContext {
     /// The nodes that this read made, by their names in the file ("Model::Arm"), whatever they are called
     /// now.
     KOzaNodeNames Nodes = {};
+
+    /// Those that the file embeds and that could be put nowhere, with the reason.
+    std::map<KString, KString, std::less<KString>, KSdkAllocator<std::pair<const KString, KString>>>
+        MissingImages = {};
 
     // Before version 6, what is connected when all nodes are there.
     Mentions<KOzaNode> LookAtTargets = {};

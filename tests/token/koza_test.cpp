@@ -5,8 +5,12 @@
 #include <cfloat>
 #include <cstring>
 #include <functional>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <random>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <vector>
 
@@ -319,6 +323,18 @@ TEST_P(EachForm, KeepsTheOldFileUntilTheNewOneIsComplete) {
     EXPECT_EQ(status.st_mode & 0777, 0640u);
 }
 
+/// From now on this process finds disks that can't reserve room for a file, like many that are reached over a
+/// network. False where that cannot be arranged.
+static bool ForbidReservingRoom() {
+    sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fallocate, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program{std::size(steps), steps};
+    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+           prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
+}
+
 TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
     constexpr uid_t kNobody = 65534;
     if (geteuid() != 0)
@@ -344,6 +360,7 @@ TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
             EXPECT_FALSE(save());
         }
         EXPECT_EQ(ReadFile("scene.oza"), std::string(5000, 'x'));
+        EXPECT_EXIT(_exit(!ForbidReservingRoom() || save() ? 0 : 1), testing::ExitedWithCode(0), "");
         const bool saved = save();
         ASSERT_EQ(seteuid(0), 0);
         EXPECT_TRUE(saved) << file.GetLastErrorString();

@@ -166,19 +166,20 @@ TEST_F(EmbeddedFiles, NeverHarmTheFilesThatAreThere) {
     }
     EXPECT_FALSE(mCreated);
 
-    // Somebody may have painted on it, and it may be a link to what is not ours. The copy beside it is found
-    // again.
+    // Somebody may have painted on it, it may be a link to what is not ours, and a file may have the number
+    // of a folder. The copy beside it is found again.
     WriteFile("precious", "precious");
     std::filesystem::create_directories(GetPath("media/1"));
     std::filesystem::create_symlink(GetPath("precious"), GetPath("media/1/wood.jpg"));
+    WriteFile("media/2", "old");
     for (const bool isFirst : {true, false}) {
         Open();
-        EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/2/wood.jpg");
+        EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/3/wood.jpg");
         EXPECT_EQ(mCreated, isFirst);
     }
     EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
     EXPECT_EQ(ReadFile("precious"), "precious");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 3);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 4);
 }
 
 TEST_F(EmbeddedFiles, EachFindItsOwnPlaceAgain) {

@@ -82,6 +82,13 @@ TEST_F(ProjectPaths, NamesOpenWhatWasSavedUnderThem) {
         std::filesystem::copy(saved, other);
         ASSERT_TRUE(Save(path, 2));
         EXPECT_EQ(Open(path), 2) << name;
+        if (geteuid() == 0) {
+            std::filesystem::permissions(mFolder, std::filesystem::perms::all);
+            std::filesystem::permissions(saved, std::filesystem::perms::none);
+            ASSERT_EQ(seteuid(65534), 0);
+            EXPECT_EQ(Open(path), -1) << name;
+            ASSERT_EQ(seteuid(0), 0);
+        }
         std::filesystem::remove(saved);
         EXPECT_EQ(Open(path), std::string(name) == "scene.oza" ? -1 : 1) << name;
         std::filesystem::remove(other);

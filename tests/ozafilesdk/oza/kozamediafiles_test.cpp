@@ -12,6 +12,7 @@
 #include "ozafilesdk/oza/kozamediablocks.h"
 #include "ozafilesdk/oza/kozareadcontext.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
+#include "tests/token/projectfolder.h"
 
 #include <cstring>
 #include <filesystem>
@@ -20,10 +21,15 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 
-/// Makes one pixel of the first four bytes of a file, and a file of one pixel.
+/// Makes one pixel of the first four bytes of a file, and a file of one pixel. The original does as well
+/// while it is there.
 static int ConvertPixel(int step, KString& fileName, ImageConverterBuffer& buffer) {
     if (step == KOzaImageConverter::kAfterExtracting) {
         KFile::Remove(fileName);
+        if (FileExist(buffer.mOriginalFileName)) {
+            fileName = buffer.mOriginalFileName;
+            return 0;
+        }
         fileName = ExtractDirectory(fileName) + "/" + ExtractFileName(buffer.mOriginalFileName, true);
         std::ofstream(fileName.ToChars()).write(reinterpret_cast<char*>(buffer.mPixels), 4);
         return 0;
@@ -128,7 +134,8 @@ TEST_F(MediaFiles, AreFoundAgainAfterASaveWithoutThem) {
         KOzaTexture* foreign = CreateTexture("Foreign", "E:\\maps\\stone.png");
         foreign->SetRelativeFileName("D:\\maps\\stone.png");
         KOzaScene& scene = CreateScene({CreateTexture("Wood", from + "/maps/wood"),
-                                        CreateTexture("Leaf", from + "/maps/leaf"), foreign});
+                                        CreateTexture("Leaf", from + "/maps/leaf"), foreign,
+                                        CreateTexture("Sky", "maps/sky")});
         KOzaNode* eye = CreateNode("Eye", scene.GetRootNode());
         eye->SetNodeAttribute(mManager->CreateKOzaCamera());
         eye->GetCamera()->SetBackgroundFileName((from + "/maps/sky").c_str());
@@ -151,6 +158,7 @@ TEST_F(MediaFiles, AreFoundAgainAfterASaveWithoutThem) {
         EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "wood");
         EXPECT_STREQ(GetTexture(*loaded, 1).GetFileName(), "/gone/leaf");
         EXPECT_STREQ(GetTexture(*loaded, 2).GetRelativeFileName(), "D:\\maps\\stone.png");
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 3).GetFileName()), "sky");
         if (format != KOzaExporter::eOZABinary) {
             const KOzaNode* loadedEye = loaded->GetRootNode()->FindChild("Eye");
             EXPECT_EQ(ReadFile(loadedEye->GetCamera()->GetBackgroundFileName()), "sky");
@@ -191,6 +199,8 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
         SaveWithMedia(scene, format);
         EXPECT_EQ(GetTexture(scene, 1).GetFileName(), names[1]);
         EXPECT_FALSE(std::filesystem::exists(mFolder / "converted.tif"));
+        ASSERT_TRUE(Load(*mManager->CreateKOzaScene()));
+        EXPECT_EQ(ReadFile(names[0].c_str()), "in a");
 
         for (const char* folder : {"a", "b"})
             std::filesystem::remove_all(mFolder / folder);
@@ -221,6 +231,32 @@ TEST_F(MediaFiles, ThatCannotBeEmbeddedAreNamed) {
         EXPECT_EQ(SaveWithMedia(scene, format),
                   "Unable to embed image /gone/wood.png: No such file or directory\n"
                   "Unable to embed image /usr/lib: Is a directory\n");
+    }
+}
+
+/// Whoever saves such a scene loses them.
+TEST_F(MediaFiles, ThatCannotBeExtractedAreNamed) {
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        const std::string name = std::filesystem::path(mFolder / "wood.png").lexically_normal();
+        mFolder.Write("wood.png", std::string(5000, 'x'));
+        SaveWithMedia(CreateScene({CreateTexture("Wood", name)}), format);
+        std::filesystem::remove(name);
+
+        KOzaImporter* importer = mManager->CreateKOzaImporter();
+        importer->Initialize(mFile.c_str());
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        KString message;
+        for (int read = 0; read < 2; ++read) {
+            const FullDisk disk(1000);
+            EXPECT_TRUE(importer->Import(*loaded));
+            importer->GetMessage(message);
+            EXPECT_EQ("Unable to extract image " + name + ": File too large\n", message.ToChars());
+        }
+        EXPECT_TRUE(importer->Import(*loaded));
+        importer->GetMessage(message);
+        EXPECT_STREQ(message, "");
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()).size(), 5000u);
+        mManager->DestroyKOzaImporter(importer);
     }
 }
 
