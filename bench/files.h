@@ -9,6 +9,8 @@
 #include <filesystem>
 #include <string>
 
+using ozaplugins_200602::KOzaExporter;
+
 /// A folder for the files of one benchmark, removed with all that it holds.
 class BenchFolder {
 public:
@@ -26,11 +28,11 @@ private:
     std::string mPath;
 };
 
-inline void Save(ozaplugins_200602::KOzaScene& scene, const std::string& path) {
-    using ozaplugins_200602::KOzaExporter;
+inline void Save(ozaplugins_200602::KOzaScene& scene, const std::string& path,
+                 KOzaExporter::EFileFormat format = KOzaExporter::eOZABinary) {
     KOzaExporter* exporter = scene.GetSdkManager().CreateKOzaExporter();
     exporter->Initialize(path.c_str());
-    exporter->SetFileFormat(KOzaExporter::eOZABinary);
+    exporter->SetFileFormat(format);
     if (!exporter->Export(scene))
         std::printf("The scene was not written: %s\n", exporter->GetLastErrorString());
     scene.GetSdkManager().DestroyKOzaExporter(exporter);

@@ -1,6 +1,8 @@
 #include "ozafilesdk/kozaexporter.h"
 
 #include "ozafilesdk/geometryformats/kozawriter3ds.h"
+#include "ozafilesdk/geometryformats/kozawriterdxf.h"
+#include "ozafilesdk/geometryformats/kozawriterobj.h"
 #include "ozafilesdk/io/kozawriter.h"
 #include "ozafilesdk/io/kstreamoptions3ds.h"
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
@@ -60,9 +62,9 @@ constexpr Format kFormats[] = {
      MakeOptions<KStreamOptionsOza>},
     {"OZA 5.0 ascii (*.oza)", "oza", MakeNativeWriter<KOzaWriterOza, KOzaNativeWriter::eExportASCII>,
      MakeOptions<KStreamOptionsOza>},
-    {"Draftel DXF (*.dxf)", "dxf", nullptr, MakeOptions<KStreamOptionsDxf>},
+    {"Draftel DXF (*.dxf)", "dxf", MakeWriter<KOzaWriterDxf>, MakeOptions<KStreamOptionsDxf>},
     {"Prismo 3DS (*.3ds)", "3ds", MakeWriter<KOzaWriter3DS>, MakeOptions<KStreamOptions3ds>},
-    {"Tribo OBJ (*.obj)", "obj", nullptr, MakeOptions<KStreamOptionsObj>},
+    {"Tribo OBJ (*.obj)", "obj", MakeWriter<KOzaWriterObj>, MakeOptions<KStreamOptionsObj>},
     {"Collada (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis HTR (*.htr)", "htr"},

@@ -2,6 +2,8 @@
 
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/geometryformats/kozareader3ds.h"
+#include "ozafilesdk/geometryformats/kozareaderdxf.h"
+#include "ozafilesdk/geometryformats/kozareaderobj.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/motion/kozareaderadaptiveoptics.h"
 #include "ozafilesdk/motion/kozareaderascension.h"
@@ -44,9 +46,9 @@ constexpr Format kFormats[] = {
     {"OZA binary (*.oza)", kNativeExtension},
     {"OZA ascii (*.oza)", kNativeExtension},
     {"OZA encrypted (*.oza)", kNativeExtension},
-    {"Draftel DXF (*.dxf)", "dxf"},
+    {"Draftel DXF (*.dxf)", "dxf", MakeReader<KOzaReaderDxf>},
     {"Prismo 3DS (*.3ds)", "3ds", MakeReader<KOzaReader3DS>},
-    {"Tribo OBJ (*.obj)", "obj"},
+    {"Tribo OBJ (*.obj)", "obj", MakeReader<KOzaReaderObj>},
     {"COLLADA DAE (*.dae)", "dae"},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis (*.htr)", "htr"},
@@ -402,6 +404,11 @@ bool KOzaImporter::Import(KOzaScene& scene, KStreamOptions* options) {
 }
 
 bool KOzaImporter::ReadScene(KOzaScene& scene, KStreamOptions& options) {
+    // What other readers make comes below the root.
+    if (!mNativeReader && !scene.GetRootNode()) {
+        mError.SetLastError(eUnidentifiedError, "Scene has no root node");
+        return false;
+    }
     const Work work(*this, scene, &options);
     bool read = kWithoutMemory(false, [&] { return mReader->Read(scene, &options); });
     mReader->GetMessage(mMessage);

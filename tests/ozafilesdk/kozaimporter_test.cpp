@@ -130,7 +130,6 @@ TEST_F(FrontEndTest, OtherFilesHaveTheirFormatFromTheirExtension) {
     mImporter->Initialize("scene.obj");
     EXPECT_FALSE(mImporter->Import(*mScene));
     EXPECT_EQ(mImporter->GetFileFormat(), Importer::eObj);
-    EXPECT_STREQ(mImporter->GetLastErrorString(), "Tribo OBJ (*.obj) cannot be read in this product");
     mImporter->SetFileFormat(Importer::eDxf);
     mImporter->Initialize("scene.txt");
     EXPECT_EQ(mImporter->GetFileFormat(), Importer::eDxf);

@@ -62,9 +62,13 @@ TEST_F(ExportCommandTest, FailuresTellTheirReasonAndKeepTheOldFile) {
     EXPECT_THAT(Read(log), HasSubstr("File Export : " + lost.string()));
     EXPECT_THAT(Read(log), HasSubstr("File Export Failed."));
 
-    // There is no writer for DXF files yet.
-    EXPECT_THROW(Run("OZAExport -caller OZADXFTavoTranslator -f " + Quote(file)), tavo::ScriptError);
     EXPECT_EQ(Read(file), old);
+}
+
+TEST_F(ExportCommandTest, TheTranslatorOfDxfFilesWritesThese) {
+    const std::filesystem::path drawing = directory / "a.dxf";
+    EXPECT_THAT(Run("OZAExport -caller OZADXFTavoTranslator -f " + Quote(drawing)), ElementsAre("Success"));
+    EXPECT_THAT(Read(drawing), StartsWith("999\nQuorbel Dxf writer for OZA\n"));
 }
 
 TEST_F(ExportCommandTest, TheWindowsChoicesHoldAndItCloses) {
