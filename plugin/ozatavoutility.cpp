@@ -8,8 +8,6 @@
 #include <cstring>
 #include <iterator>
 
-static constexpr char kTarnselAttribute[] = "tarnselTypeID";
-
 // The kind of skeleton node.
 
 /// Makes the hidden attribute for a node that lacks it.

@@ -10,6 +10,7 @@ class MDGModifier;
 
 // The kind of skeleton node that a host joint was made from: an import writes it into a hidden attribute of
 // the joint, and an export reads it there. 0 when nothing was written.
+inline constexpr char kTarnselAttribute[] = "tarnselTypeID";
 void QmSetTarnselID(const MObject& node, int id);
 int QmGetTarnselID(const MObject& node);
 
@@ -96,6 +97,8 @@ public:
     static double GetTavoDoublePlugValue(const MDagPath& path, const char* name);
     static bool SetTavoDoublePlugValue(const MDagPath& path, const char* name, double value);
 
+    /// Among the properties of the node and of its attribute; null when none has that name.
+    static ozaplugins_200602::KProperty* FindProperty(OzaTavoNode& node, const char* name);
     /// Gives the host's attribute the value of the node's property times the factor.
     static bool ImportAttribute(OzaTavoNode& node, const char* propertyName, const char* attributeName,
                                 double factor);

@@ -130,8 +130,7 @@ bool OzaTavoUtility::ImportAttribute(OzaTavoNode& node, const char* propertyName
            SetTavoDoublePlugValue(*node.GetDagPath(), attributeName, property->AsDouble() * factor);
 }
 
-/// The node's own properties, and those of its attribute.
-static KProperty* FindProperty(OzaTavoNode& node, const char* name) {
+KProperty* OzaTavoUtility::FindProperty(OzaTavoNode& node, const char* name) {
     KArrayTemplate<KProperty*> properties;
     node.FillPropertyList(&properties);
     for (int i = 0; i < properties.GetCount(); ++i)

@@ -61,6 +61,8 @@ public:
 
     using ESourceValue = EOzaSourceValue;
     using enum EOzaSourceValue;
+    /// The property of a source's value; null when it has none.
+    KProperty* FindSourceProperty(KOzaObject* source, ESourceValue value);
     /// The curve of a source's value in a take of the constraint, for offsets that of one component; null
     /// when there is none.
     KFCurve* GetSourceCurve(KOzaObject* source, ESourceValue value, const KOzaTakeNode* takeNode,
@@ -105,9 +107,6 @@ protected:
     static double GetNumber(KProperty* property, double missing);
     static KOzaVector4 GetVector(KProperty* property, const KOzaVector4& missing);
     KProperty* FindProperty(const char* name) { return GetPropertyHandler()->FindPropertyByName(name); }
-
-    /// The property of a source's value; null when it has none.
-    KProperty* FindSourceProperty(KOzaObject* source, ESourceValue value);
 
 private:
     struct Source;

@@ -7,6 +7,7 @@
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "plugin/charactersolver.h"
 #include "plugin/export/exporttexts.h"
 #include "plugin/export/takecurves.h"
 #include "plugin/imageconverters.h"
@@ -62,7 +63,13 @@ MStatus OzaTavoExport::BuildScene() {
     BuildHierarchy();
     WarnForNamespacesInFirstChildren();
 
+    AddUserProperties(mRoot);
+    OzaTavoProgressMeter::Section(sgExportingAnimations);
+    ExportTransform(*mRoot);
     mWorld.AddNode(*mRoot);
+    if (Params::UserParamsRef()->GetBoolParam(Params::kExportConstraints))
+        ExportConstraint();
+    OZACharacterPostSave(*mScene, *mManager);
     DestroyTemporaryNodes();
     if (Params::UserParamsRef()->GetBoolParam(Params::kExportHardEdges))
         SplitMeshOnNormalPerPolyVertex(mRoot);

@@ -13,6 +13,7 @@
 
 #include <initializer_list>
 #include <optional>
+#include <span>
 
 class MFnAnimCurve;
 class MFnMesh;
@@ -92,14 +93,12 @@ public:
 
     // Curves.
 
-    enum TransformationType : int { eTranslation = 0, eRotation = 1 };
-
     /// Fills a curve from a host curve, every value times the factor. Keys are copied, unless resampling is
     /// asked for. A host curve without keys changes nothing.
-    void SetFCurve(const MFnAnimCurve& source, KFCurve& curve, bool resample, double factor);
+    static void SetFCurve(const MFnAnimCurve& source, KFCurve& curve, bool resample, double factor);
     /// The same for an attribute of a transform and the curve at root / channel / axis.
-    void SetFCurve(const MFnTransform& transform, const char* attribute, KFCurveNode& root,
-                   const char* channel, const char* axis, bool resample, double factor);
+    static void SetFCurve(const MFnTransform& transform, const char* attribute, KFCurveNode& root,
+                          const char* channel, const char* axis, bool resample, double factor);
 
 private:
     // The whole.
@@ -172,20 +171,35 @@ private:
 
     // Transforms, and what moves.
 
-    MStatus ExportTransform(OzaTavoNode& root);
+    void ExportTransform(OzaTavoNode& root);
+    void ExportTransformOf(OzaTavoNode& node);
     void ExportPivots(OzaTavoNode& node, KOzaNode::EPivotSet set);
-    void ExportLimits(OzaTavoNode& node);
-    void ExportRotationOrder(OzaTavoNode& node);
-    void ExportDefaultTransform(const MFnTransform& transform, KOzaTakeNode& takeNode);
-    bool ExportAnimatedVisibility(OzaTavoNode& node, KFCurve& curve);
-    void ExportUserProperties(OzaTavoNode& node, const MFnTransform& transform);
     void AdjustTransform(OzaTavoNode& node, const MFnTransform& transform);
+    void ExportRotationOrder(OzaTavoNode& node);
+    void ExportLimits(OzaTavoNode& node);
+    void ExportIKSettings(OzaTavoNode& node);
+    void ExportDefaultTransform(const MFnTransform& transform, KOzaTakeNode& takeNode);
+    bool ExportAnimatedVisibility(OzaTavoNode& node);
+    void ExportAnimation(OzaTavoNode& node, const MFnTransform& transform);
+    void ExportUserProperties(OzaTavoNode& node, const MFnTransform& transform);
 
-    // Lights, cameras and effectors. The curves tell whether there are any.
+    /// A value of a node's takes, and the host's attribute that it comes from.
+    struct AnimatedValue {
+        KFCurve* (KOzaTakeNode::*GetCurve)();
+        const char* Attribute;
+        double Factor;
+    };
+    /// Brings what is animated of these values into the node's export take. False when nothing is.
+    bool ExportAnimatedValues(OzaTavoNode& node, const MObject& source,
+                              std::span<const AnimatedValue> values);
 
+    // Lights, cameras and effectors. What exports curves tells whether there are any.
+
+    bool ExportNodeAttribute(OzaTavoNode& node);
     void ExportLightAttributesDefaults(const MDagPath& path, OzaTavoNode& node);
     bool ExportLightAttributesCurves(OzaTavoNode& node);
     void ExportCameraAttributesDefaults(OzaTavoNode& node, const KTavoExportCameraInfo& info);
+    void ExportCameraTargets(OzaTavoNode& node, const MFnDependencyNode& group);
     void ExportCameraCurvesDefaults(OzaTavoNode& node, const KTavoExportCameraInfo& info);
     bool ExportCameraCurves(OzaTavoNode& node, const KTavoExportCameraInfo& info);
     void ExportIKMarkerAttributesDefaults(const MDagPath& path, OzaTavoNode& node);
@@ -203,13 +217,22 @@ private:
 
     // Constraints.
 
-    MStatus ExportConstraint(OzaTavoNode* root);
-    static bool IsVectorPlugAnimated(const MPlug& plug, bool requireKeys);
-    void SetConstraintFCurveValue(const MPlug& plug, KFCurve& curve, double factor);
-    void SetOffsetCurve(KOzaConstraint& constraint, const MPlug& plug, double factor);
-    bool SetTargetWeight(const MPlug& plug, KFCurve& curve, double& weight);
-    void UpdateTransfoWithRestPose(OzaTavoNode& node, const MObject& constraint, TransformationType channel);
-    static bool FindConstrainedObjectWithPairBlend(MPlug& plug, TransformationType channel);
+    struct ConstraintKind;
+    void ExportConstraint();
+    void ExportConstraint(const ConstraintKind& kind, const MFnDagNode& source);
+    void ExportConstrainedObject(const ConstraintKind& kind, const MFnDagNode& source,
+                                 KOzaConstraint& constraint);
+    /// The record of a host node; null when it is not exported.
+    OzaTavoNode* FindExportedNode(const MObject& node) const;
+    /// The record of the node that feeds an element of "target"; null when there is none.
+    OzaTavoNode* FindConstraintSource(const MPlug& target) const;
+    void ExportConstraintSources(const MFnDependencyNode& source, KOzaConstraint& constraint);
+
+    // What the kinds have beside these.
+    void ExportOffset(const MFnDagNode& source, KOzaConstraint& constraint);
+    void ExportPositionOffset(const MFnDagNode& source, KOzaConstraint& constraint);
+    void ExportAim(const MFnDagNode& source, KOzaConstraint& constraint);
+    void ExportSingleChainIK(const MFnDagNode& source, KOzaConstraint& constraint);
 
     // Settings of the scene.
 

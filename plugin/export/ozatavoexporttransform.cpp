@@ -1,5 +1,20 @@
 #include "plugin/export/ozatavoexport.h"
 
+#include "host/api/mfnanimcurve.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "plugin/export/takecurves.h"
+#include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavohostfunctions.h"
+#include "plugin/ozatavoutility.h"
+
+#include <algorithm>
+#include <iterator>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+
+constexpr char kAxisNames[][2] = {"X", "Y", "Z"};
+
 bool OzaTavoExport::GetNodeVisibility(const MFnDagNode& node) {
     MDagPath path;
     if (node.getPath(path).error())
@@ -14,4 +29,227 @@ bool OzaTavoExport::GetNodeVisibility(const MFnDagNode& node) {
     // A hidden transform hides its shape.
     const bool isShape = !path.node().hasFn(MFn::kTransform);
     return !isShape || path.pop().error() || path.apiType() != MFn::kTransform || isVisible(path.node());
+}
+
+void OzaTavoExport::ExportTransform(OzaTavoNode& root) {
+    for (KOzaNodeWalk walk(&root); KOzaNode* each = walk.NextNode();) {
+        if (OzaSdkIsMemoryLow())
+            return;
+        auto& node = static_cast<OzaTavoNode&>(*each);
+        if (node.GetDagPath())
+            ExportTransformOf(node);
+        OzaTavoProgressMeter::Activate(node.GetName());
+    }
+}
+
+void OzaTavoExport::ExportTransformOf(OzaTavoNode& node) {
+    const MFnTransform transform(node.GetDagPath()->transform());
+    ExportPivots(node, KOzaNode::eSourceSet);
+    ExportLimits(node);
+    ExportRotationOrder(node);
+    ExportIKSettings(node);
+
+    // The export take begins as a copy of the default take, which is therefore complete before.
+    ExportDefaultTransform(transform, *node.GetDefaultTakeNode());
+    if (node.GetCamera())
+        node.SetDefaultS({1, 1, 1, 0});
+    const bool hasAnimatedAttribute = ExportNodeAttribute(node);
+    AdjustTransform(node, transform);
+    const bool isVisibilityAnimated = ExportAnimatedVisibility(node);
+    const bool hasAnimatedProperties = OzaTavoUtility::IsUserPropertiesAnimated(transform);
+    if (hasAnimatedAttribute || isVisibilityAnimated || hasAnimatedProperties ||
+        IsTransformAnimated(transform))
+        ExportAnimation(node, transform);
+    if (hasAnimatedProperties)
+        ExportUserProperties(node, transform);
+    node.InvalidateEvaluation();
+}
+
+// Where a node stands.
+
+/// What an SDK node needs behind its rotation to stand as in the host, and then turned by some angles.
+static KOzaVector4 MakePostRotation(const MFnTransform& transform, const KOzaVector4& turn) {
+    MPoint axis;
+    OzaTavoUtility::GetRotateAxis(transform, axis);
+    const KOzaXMatrix rotateAxis({}, {axis.x, axis.y, axis.z, 0}, {1, 1, 1, 0});
+    return GetExactR((KOzaXMatrix({}, turn, {1, 1, 1, 0}) * rotateAxis).Inverse());
+}
+
+void OzaTavoExport::ExportPivots(OzaTavoNode& node, KOzaNode::EPivotSet set) {
+    if (!node.GetDagPath())
+        return;
+    const MFnTransform transform(node.GetDagPath()->transform());
+    const auto toPoint = [](const auto& host) { return KOzaVector4(host.x, host.y, host.z, 0); };
+
+    MPoint orient;
+    OzaTavoUtility::GetJointOrient(transform, orient);
+    node.SetPreRotation(set, toPoint(orient));
+    node.SetPostRotation(set, MakePostRotation(transform, {}));
+    node.SetRotationPivot(set, toPoint(transform.rotatePivot(MSpace::kTransform)));
+    node.SetRotationOffset(set, toPoint(transform.rotatePivotTranslation(MSpace::kTransform)));
+    node.SetScalingPivot(set, toPoint(transform.scalePivot(MSpace::kTransform)));
+    node.SetScalingOffset(set, toPoint(transform.scalePivotTranslation(MSpace::kTransform)));
+    node.SetPivotState(set, KOzaNode::ePivotActive);
+    node.GetLimits().SetRotationLimitActive(true);
+}
+
+void OzaTavoExport::AdjustTransform(OzaTavoNode& node, const MFnTransform& transform) {
+    // Lights shine and cameras look along other axes than in the host. Whoever has a target is turned by it.
+    const MDagPath& path = *node.GetDagPath();
+    const bool isTurnedLight =
+        node.GetLight() && (path.hasFn(MFn::kSpotLight) || path.hasFn(MFn::kDirectionalLight));
+    const bool isTurnedCamera = node.GetCamera() && !path.hasFn(MFn::kLocator) && !node.GetTarget();
+    if (isTurnedLight)
+        node.SetPostRotation(KOzaNode::eSourceSet, MakePostRotation(transform, {90, 0, 0, 0}));
+    else if (isTurnedCamera)
+        node.SetPostRotation(KOzaNode::eSourceSet, MakePostRotation(transform, {0, 90, 0, 0}));
+}
+
+void OzaTavoExport::ExportRotationOrder(OzaTavoNode& node) {
+    // By the host's numbers, which begin with 1.
+    constexpr ERotationOrder kOrders[] = {eEulerXYZ, eEulerYZX, eEulerZXY, eEulerXZY, eEulerYXZ, eEulerZYX};
+    if (!node.GetDagPath())
+        return;
+    const int order = MFnTransform(node.GetDagPath()->transform()).rotationOrder() - 1;
+    if (order >= 0 && order < int(std::size(kOrders)))
+        node.SetRotationOrder(KOzaNode::eSourceSet, kOrders[order]);
+}
+
+void OzaTavoExport::ExportLimits(OzaTavoNode& node) {
+    constexpr struct {
+        KOzaLimits KOzaNodeLimits::*Limits;
+        MFnTransform::LimitType FirstType;
+        double Factor;
+    } kRows[] = {
+        {&KOzaNodeLimits::mTranslationLimits, MFnTransform::kTranslateMinX, 1},
+        {&KOzaNodeLimits::mRotationLimits, MFnTransform::kRotateMinX, kRadiansToDegrees},
+        {&KOzaNodeLimits::mScalingLimits, MFnTransform::kScaleMinX, 1},
+    };
+    if (!node.GetDagPath())
+        return;
+    const MFnTransform transform(node.GetDagPath()->transform());
+
+    // A joint stays as it is about axes that are not free.
+    bool isFree[3] = {true, true, true};
+    MEulerRotation rotation;
+    MStatus status;
+    const MFnIkJoint joint(transform.object(), &status);
+    if (!status.error())
+        joint.getDegreesOfFreedom(isFree[0], isFree[1], isFree[2]);
+    transform.getRotation(rotation);
+
+    KOzaNodeLimits nodeLimits = node.GetLimits();
+    for (const auto& row : kRows) {
+        bool isLimited[2][3];
+        KOzaVector4 values[2];
+        for (int end = 0; end < 2; ++end)
+            for (int axis = 0; axis < 3; ++axis) {
+                const auto type = MFnTransform::LimitType(row.FirstType + 2 * axis + end);
+                const bool isFixed = row.FirstType == MFnTransform::kRotateMinX && !isFree[axis];
+                isLimited[end][axis] = isFixed || transform.isLimited(type);
+                if (isLimited[end][axis])
+                    values[end][axis] = row.Factor * (isFixed ? rotation.asVector()[unsigned(axis)]
+                                                              : transform.limitValue(type));
+            }
+        KOzaLimits& limits = nodeLimits.*row.Limits;
+        limits.SetLimitMinActive(isLimited[0][0], isLimited[0][1], isLimited[0][2]);
+        limits.SetLimitMin(values[0]);
+        limits.SetLimitMaxActive(isLimited[1][0], isLimited[1][1], isLimited[1][2]);
+        limits.SetLimitMax(values[1]);
+        if (limits.GetLimitSomethingActive())
+            limits.SetLimitActive(true);
+    }
+}
+
+void OzaTavoExport::ExportIKSettings(OzaTavoNode& node) {
+    constexpr struct {
+        const char *Attribute, *Property;
+        double Factor;
+    } kRows[] = {
+        {"stiffness", "RotationStiffness", 1},
+        {"minRotateDampRange", "MinDampRange", kRadiansToDegrees},
+        {"maxRotateDampRange", "MaxDampRange", kRadiansToDegrees},
+        {"minRotateDampStrength", "MinDampStrength", 1},
+        {"maxRotateDampStrength", "MaxDampStrength", 1},
+        {"preferredAngle", "PreferedAngle", kRadiansToDegrees},
+    };
+    if (!node.GetDagPath()->node().hasFn(MFn::kJoint))
+        return;
+    for (const auto& row : kRows)
+        for (const char* axis : kAxisNames)
+            OzaTavoUtility::ExportAttribute(node, KString(row.Attribute) + axis, KString(row.Property) + axis,
+                                            KDataTypeNumber::DataType, row.Factor);
+}
+
+void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, KOzaTakeNode& takeNode) {
+    const MVector translation = transform.translation(MSpace::kTransform);
+    MEulerRotation rotation;
+    double scale[3] = {1, 1, 1};
+    transform.getRotation(rotation);
+    transform.getScale(scale);
+
+    KFCurve* const curves[][3] = {
+        {takeNode.GetTranslationX(), takeNode.GetTranslationY(), takeNode.GetTranslationZ()},
+        {takeNode.GetEulerRotationX(), takeNode.GetEulerRotationY(), takeNode.GetEulerRotationZ()},
+        {takeNode.GetScaleX(), takeNode.GetScaleY(), takeNode.GetScaleZ()}};
+    for (unsigned axis = 0; axis < 3; ++axis) {
+        curves[0][axis]->SetValue(float(translation[axis]));
+        curves[1][axis]->SetValue(float(rotation.asVector()[axis] * kRadiansToDegrees));
+        curves[2][axis]->SetValue(float(scale[axis]));
+    }
+}
+
+// How it moves.
+
+bool OzaTavoExport::ExportAnimatedVisibility(OzaTavoNode& node) {
+    constexpr AnimatedValue kVisibility[] = {{&KOzaTakeNode::GetVisibility, "visibility", 1}};
+    if (!ExportAnimatedValues(node, node.GetDagPath()->node(), kVisibility))
+        return false;
+    // The curve alone decides.
+    node.SetVisibility(true);
+    return true;
+}
+
+void OzaTavoExport::ExportAnimation(OzaTavoNode& node, const MFnTransform& transform) {
+    constexpr struct {
+        const char *Attribute, *Channel;
+        double Factor;
+    } kChannels[] = {{"translate", "T", 1}, {"scale", "S", 1}, {"rotate", "R", kRadiansToDegrees}};
+
+    KOzaTakeNode& take = *EnsureExportTake(node);
+    KFCurveNode& curves = *take.FindChannel("Transform");
+    const bool isTurnedByTarget = node.GetCamera() && node.GetTarget();
+    for (const auto& channel : kChannels) {
+        // Cameras have no size.
+        if ((node.GetCamera() && *channel.Channel == 'S') || (isTurnedByTarget && *channel.Channel == 'R'))
+            continue;
+        for (const char* axis : kAxisNames)
+            SetFCurve(transform, KString(channel.Attribute) + axis, curves, channel.Channel, axis, false,
+                      channel.Factor);
+    }
+    if (isTurnedByTarget)
+        for (KFCurve* curve : {take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()})
+            curve->SetValue(0);
+}
+
+void OzaTavoExport::ExportUserProperties(OzaTavoNode& node, const MFnTransform& transform) {
+    KOzaTakeNode& take = *node.GetCurrentTakeNode();
+    for (int i = 0; i < node.GetPropertyCount(); ++i) {
+        const KOzaUserProperty* property = node.GetProperty(i);
+        MStatus status;
+        const MPlug plug = property->GetFlag(KOzaUserProperty::eUser)
+                               ? transform.findPlug(property->GetLabel(true).ToChars(), &status)
+                               : MPlug();
+        if (plug.isNull())
+            continue;
+
+        // The property may have fewer components than the host's attribute.
+        const unsigned childCount = plug.numChildren();
+        for (unsigned component = 0; component < std::max(childCount, 1u); ++component) {
+            const MFnAnimCurve source(childCount > 0 ? plug.child(component) : plug, &status);
+            KFCurve* curve = take.GetPropertyAnimation(property, component);
+            if (!status.error() && curve)
+                SetFCurve(source, *curve, false, 1);
+        }
+    }
 }
