@@ -146,8 +146,10 @@ int main() {
     MeasureReducers();
     MeasureEvaluation();
     MeasurePlotting();
-    MeasureTrees("without keys", 0);
-    MeasureTrees("with two keys each", 2);
     for (const int channelCount : {40000, 80000, 160000})
         MeasureReading(channelCount);
+
+    // What these use goes back to the system later, at the cost of whatever is measured then.
+    MeasureTrees("without keys", 0);
+    MeasureTrees("with two keys each", 2);
 }

@@ -59,11 +59,13 @@ void MeasureGraph(int count) {
                                 areChildren ? hub.ConnectSrc(object) : hub.ConnectDst(object);
                         }
                     });
-            int walked = 0;
-            Measure(what + "walked", count, [&] {
-                for (int i = 0; areChildren && i < hub.GetSrcCount(KObject::ClassId); ++i)
-                    walked += hub.GetSrc(i, KObject::ClassId)->GetSrcCount() == 0;
-            });
+            if (areChildren) {
+                int walked = 0;
+                Measure(what + "walked", count, [&] {
+                    for (int i = 0; i < hub.GetSrcCount(KObject::ClassId); ++i)
+                        walked += hub.GetSrc(i, KObject::ClassId)->GetSrcCount() == 0;
+                });
+            }
             if (order == kLastToFirst)
                 std::reverse(objects.begin(), objects.end());
             else if (order == kShuffled)

@@ -45,10 +45,6 @@ KOzaColor GetColor(const KOzaChannels& channels) {
 
 const char* TextOrNull(const KString& text) { return text.IsEmpty() ? nullptr : text.ToChars(); }
 
-template <auto... Values> void CopyStoredValues(KOzaCameraProperties& to, const KOzaCameraProperties& from) {
-    ((to.*Values).SetStoredValue((from.*Values).GetStoredValue()), ...);
-}
-
 } // namespace
 
 // Life.

@@ -4,11 +4,14 @@
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozareference.h"
 
 #include <cstring>
 #include <numeric>
 
 namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
 
 KOzaGeometryConverter* KOzaSdkManager::AllocateKOzaGeometryConverter() {
     return new KOzaGeometryConverter(*this);
@@ -36,48 +39,75 @@ bool KOzaGeometryConverter::ConvertPatchToNurbInPlace(KOzaNode* node) {
     return node && ReplaceGeometry(*node, ConvertPatchToNurb(node->GetPatch()));
 }
 
-/// Puts a converted geometry in the place of the one that it was made from. Its shapes are those of the old
-/// one, in the same order, though some may be missing.
-bool KOzaGeometryConverter::ReplaceGeometry(KOzaNode& node, KOzaGeometry* replacement) {
-    const KSdkReserve reserve;
-    const int takeCount = node.GetTakeNodeCount();
-    KArrayTemplate<KFCurveNode*> channels;
-    if (replacement)
-        channels.Resize(replacement->GetShapeCount() * takeCount);
-    if (!TakeWhole(replacement, reserve))
-        return false;
+namespace {
 
-    // The channels of the shapes would leave the node with the old geometry.
-    KOzaGeometry* old = node.GetGeometry();
-    for (int shape = 0, oldShape = 0; shape < replacement->GetShapeCount(); ++shape, ++oldShape) {
-        while (std::strcmp(replacement->GetShapeName(shape), old->GetShapeName(oldShape)) != 0)
+/// Takes the channels of a geometry's shapes out of the node, in the order of the new geometry's shapes: for
+/// each of them one of every take, null where there is none. Some shapes may be missing there.
+void TakeShapeChannels(const KOzaNode& node, KOzaGeometry& old, KOzaGeometry& replacement,
+                       KArrayTemplate<KFCurveNode*>& channels) {
+    const int takeCount = node.GetTakeNodeCount();
+    for (int shape = 0, oldShape = 0; shape < replacement.GetShapeCount(); ++shape, ++oldShape) {
+        while (std::strcmp(replacement.GetShapeName(shape), old.GetShapeName(oldShape)) != 0)
             ++oldShape;
         for (int take = 0; take < takeCount; ++take) {
-            KFCurveNode* channel = old->GetShapeCurveNode(node.GetTakeNode(take), oldShape);
+            KFCurveNode* channel = old.GetShapeCurveNode(node.GetTakeNode(take), oldShape);
             if (channel)
                 channel->GetParent()->Remove(channel->GetParent()->Find(channel));
             channels[shape * takeCount + take] = channel;
         }
     }
+}
 
-    // Materials and textures that only the geometry uses keep their place in the scene's register when the
-    // new one enters first.
-    replacement->SetEntity(node.GetEntity());
-    node.SetNodeAttribute(replacement);
-
-    // They take the places, and the names, of the new ones.
+/// They take the places, and the names, of the new ones.
+void PutShapeChannels(const KOzaNode& node, KOzaGeometry& geometry,
+                      const KArrayTemplate<KFCurveNode*>& channels) {
+    const int takeCount = node.GetTakeNodeCount();
     for (int i = 0; i < channels.GetCount(); ++i) {
         if (!channels[i])
             continue;
         const KOzaTakeNode* takeNode = node.GetTakeNode(i % takeCount);
-        if (KFCurveNode* newChannel = replacement->GetShapeCurveNode(takeNode, i / takeCount)) {
+        if (KFCurveNode* newChannel = geometry.GetShapeCurveNode(takeNode, i / takeCount)) {
             channels[i]->SetNameInfo(newChannel->GetNameInfo());
             takeNode->GetKFCurveNode()->Delete(newChannel);
         }
         takeNode->GetKFCurveNode()->AddNew(channels[i]);
     }
+}
+
+} // namespace
+
+/// Puts a converted geometry in the place of the one that it was made from. Its shapes are those of the old
+/// one, in the same order, though some may be missing.
+bool KOzaGeometryConverter::ReplaceGeometry(KOzaNode& node, KOzaGeometry* replacement) {
+    const KSdkReserve reserve;
+    const KOzaReference<KOzaGeometry> old = node.GetGeometry();
+    const KOzaReference<KOzaGeometry> shown = replacement;
+    KArrayTemplate<KFCurveNode*> channels;
+    if (replacement)
+        channels.Resize(replacement->GetShapeCount() * node.GetTakeNodeCount());
+    if (!TakeWhole(replacement, reserve))
+        return false;
+
+    // The channels of the shapes would leave the node with the old geometry.
+    TakeShapeChannels(node, *old, *replacement, channels);
+
+    // Materials and textures that only the geometry uses keep their place in the scene's register when the
+    // new one enters first.
+    const KPlugWatch watch(node.GetPropertyHandler());
+    replacement->SetEntity(node.GetEntity());
+    node.SetNodeAttribute(replacement);
+
+    // Whoever hears of it may end the node, its takes, or the new geometry with its shapes.
+    const bool isShown = watch.IsAlive() && shown && node.GetGeometry() == shown;
+    if (isShown && channels.GetCount() == shown->GetShapeCount() * node.GetTakeNodeCount())
+        PutShapeChannels(node, *shown, channels);
+    else
+        DeleteAndClear(channels);
+    if (!isShown)
+        return false;
     node.BindDefaultTake();
-    mManager.DestroyKOzaNodeAttribute(old);
+    if (old)
+        mManager.DestroyKOzaNodeAttribute(old);
     return true;
 }
 
@@ -194,7 +224,7 @@ KOzaMesh* KOzaGeometryConverter::TriangulateMesh(KOzaMesh* mesh) {
             corners = manyCorners.GetArray();
         }
 
-        const int count = ozaplugins_200602_KBaselib::KTriangulation(corners, size);
+        const int count = KTriangulation(corners, size);
         for (int i = 0; i < count; ++i) {
             if (i % 3 == 0)
                 triangles->BeginPolygon(-1, -1, -1);

@@ -36,6 +36,22 @@ KString GetPropertyNameOf(KOzaPropertyHandler& handler, const KString& channelNa
     return own && !own->IsDynamic() && !own->IsAnimatable() ? GetPropertyNameWithCase(name) : name;
 }
 
+/// Tells whether a geometry still is on the node where it was: whoever hears of the node's properties may
+/// take it off, or end either of them.
+class PlaceWatch {
+public:
+    explicit PlaceWatch(const KOzaGeometry& geometry)
+        : mGeometry(&geometry), mNode(geometry.GetNode()),
+          mWatch(mNode ? mNode->GetPropertyHandler() : nullptr) {}
+
+    bool IsInPlace() const { return !mNode || (mWatch.IsAlive() && mNode->GetNodeAttribute() == mGeometry); }
+
+private:
+    const KOzaGeometry* mGeometry;
+    const KOzaNode* mNode;
+    KPlugWatch mWatch;
+};
+
 KString GetNumberedName(int index) {
     char name[32];
     std::snprintf(name, sizeof(name), "Shape %02u", static_cast<unsigned>(index) + 1);
@@ -106,9 +122,10 @@ int KOzaGeometry::AddShape(KOzaShape* shape, const char* name, const char* chann
     mTakenShapeNames.Add(storedName, 1);
     shape->SetEntity(GetEntity());
     // A former shape may have left its property.
+    const PlaceWatch watch(*this);
     if (KProperty* property = GetShapeProperty(index))
         property->SetDouble(0.0);
-    for (int i = 0; GetNode() && i < GetNode()->GetTakeNodeCount(); ++i)
+    for (int i = 0; watch.IsInPlace() && GetNode() && i < GetNode()->GetTakeNodeCount(); ++i)
         AddShapeChannel(GetNode()->GetTakeNode(i), index);
     return index;
 }
@@ -203,8 +220,9 @@ KProperty* KOzaGeometry::GetShapeProperty(int index) {
     mTakenChannelNames.Add(KOza::GetASCIIText(names.Channel), 1);
 
     // Whoever hears of the property may take the shape away.
+    const PlaceWatch watch(*this);
     KProperty* property = CreateShapeChannelProperties(names.Channel);
-    if (mShapeNames[index] != &names)
+    if (!watch.IsInPlace() || mShapeNames[index] != &names)
         return nullptr;
     names.Property = property;
     return property;
@@ -213,13 +231,13 @@ KProperty* KOzaGeometry::GetShapeProperty(int index) {
 bool KOzaGeometry::AddShapeChannel(KOzaTakeNode* takeNode, int index) {
     if (!takeNode || !mShapeNames.ValidateIndex(index))
         return false;
-    KOzaNode* node = GetNode();
+    const PlaceWatch watch(*this);
     const ShapeNames* names = mShapeNames[index];
     KProperty* property = GetShapeProperty(index);
-    if (GetNode() != node || mShapeNames[index] != names)
+    if (!watch.IsInPlace() || mShapeNames[index] != names)
         return false;
     if (property)
-        node->CreateChannelsForProperty(property, takeNode);
+        GetNode()->CreateChannelsForProperty(property, takeNode);
     KFCurveNode* channel = takeNode->GetKFCurveNode()->FindOrCreate(names->Channel, true);
     if (channel && channel->FCurveGet())
         channel->FCurveGet()->SetColor(kShapeColors[index % std::size(kShapeColors)]);
@@ -244,8 +262,8 @@ void KOzaGeometry::UnsetNode() {
 }
 
 void KOzaGeometry::AddChannels(KOzaTakeNode* takeNode) {
-    const KOzaNode* node = GetNode();
-    for (int i = 0; GetNode() == node && i < GetShapeCount(); ++i)
+    const PlaceWatch watch(*this);
+    for (int i = 0; watch.IsInPlace() && i < GetShapeCount(); ++i)
         AddShapeChannel(takeNode, i);
 }
 

@@ -60,6 +60,11 @@ KOzaLink& KOzaLink::operator=(const KOzaLink& source) {
     mTransformParent = source.mTransformParent;
     mIndices = source.mIndices;
     mWeights = source.mWeights;
+
+    // Without memory for one of them, both stay equally long.
+    const int count = std::min(mIndices.GetCount(), mWeights.GetCount());
+    mIndices.SetCount(count);
+    mWeights.SetCount(count);
     return *this;
 }
 
@@ -156,8 +161,8 @@ void KOzaLink::RenumberControlPoints(const KOzaPointCopies& copies) {
         for (int copy = 1; copy < copies.GetCount(mIndices[i]); ++copy)
             add(i, copy);
     }
-    mIndices = indices;
-    mWeights = weights;
+    mIndices.Swap(indices);
+    mWeights.Swap(weights);
 }
 
 // Transforms.

@@ -57,6 +57,9 @@ KOzaMesh& KOzaMesh::operator=(const KOzaMesh& source) {
     KOzaGeometry::operator=(source);
     mPolygons = source.mPolygons;
     mPolygonVertices = source.mPolygonVertices;
+    // Without memory for their corners, there are no polygons.
+    if (GetPolygonVertexCount() < source.GetPolygonVertexCount())
+        mPolygons.Clear();
     mParametric = source.mParametric;
     return *this;
 }

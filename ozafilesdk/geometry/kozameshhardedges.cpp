@@ -204,8 +204,11 @@ void KOzaMesh::BuildSplitList(CornerLists& splitList, ESplitObject object) const
         if (cornerCounts.ValidateIndex(point))
             ++cornerCounts[point];
     }
-    for (int count : cornerCounts)
-        splitList.Add(new KArrayTemplate<KDuplicateVertex>(count));
+    for (int count : cornerCounts) {
+        auto* entries = new KArrayTemplate<KDuplicateVertex>(count);
+        if (splitList.Add(entries) < 0)
+            delete entries;
+    }
     // Without memory for all of them, nothing is split.
     if (splitList.GetCount() < GetControlPointsCount() || splitList.Find(nullptr) >= 0)
         return DeleteAndClear(splitList);

@@ -156,22 +156,15 @@ void KOzaVideo::ConnectedTo(KOzaPropertyHandler& user) {
 }
 
 void KOzaVideo::CopyPlayback(const KOzaVideo& other) {
-    SetStartFrame(other.GetStartFrame());
-    SetStopFrame(other.GetStopFrame());
-    SetPlaySpeed(other.GetPlaySpeed());
-    SetOffset(other.GetOffset());
-    SetFreeRunning(other.GetFreeRunning());
-    SetLoop(other.GetLoop());
-    SetInterlaceMode(other.GetInterlaceMode());
-    SetAccessMode(other.GetAccessMode());
+    using P = KOzaVideoProperties;
+    CopyStoredValues<&P::StartFrame, &P::StopFrame, &P::PlaySpeed, &P::Offset, &P::FreeRunning, &P::Loop,
+                     &P::InterlaceMode, &P::AccessMode>(*mProperties, *other.mProperties);
 }
 
 void KOzaVideo::CopyContent(const KOzaVideo& other) {
+    using P = KOzaVideoProperties;
     CopyPlayback(other);
-    mProperties->FrameRate = other.GetFrameRate();
-    mProperties->LastFrame = other.GetLastFrame();
-    mProperties->Width = other.GetWidth();
-    mProperties->Height = other.GetHeight();
+    CopyStoredValues<&P::FrameRate, &P::LastFrame, &P::Width, &P::Height>(*mProperties, *other.mProperties);
     mMipMap = other.mMipMap;
     mOriginalFormat = other.mOriginalFormat;
     mOriginalFilename = other.mOriginalFilename;

@@ -264,8 +264,9 @@ public:
     // Evaluation. Results are kept, and follow SetDefaultT and its kin, and every change of parents and
     // current takes. After changes of curves, properties, pivots or limits, call InvalidateEvaluation.
     //
-    // A node has room for one answer of each kind: the next time, pivot set or choice of limits overwrites
-    // the one that a reference leads to. Copy what you compare.
+    // A node has room for one answer of each kind: the next time overwrites the one that a reference leads
+    // to. Copy what you compare. Pivot set and limits only count where nothing is kept yet: call
+    // InvalidateEvaluation before you choose others.
 
     KOzaVector4& GetLocalTFromDefaultTake(bool applyLimits);
     KOzaVector4& GetLocalRFromDefaultTake(bool applyLimits);
@@ -356,7 +357,10 @@ private:
             int mKey = 0; ///< where the search for keys begins
             KOzaVector4 mValue;
         };
-        struct KTakeGlobal : KValidity, KOzaGlobal {};
+        struct KTakeGlobal : KValidity, KOzaGlobal {
+            /// The node's own scaling at that time, which some children leave out.
+            KgeSVector mLocalS;
+        };
 
         void Reset();
         /// Forgets the global place and all that were worked out from it.

@@ -232,14 +232,15 @@ KOzaXMatrix& KOzaNode::GetGlobalFromTake(const KTime* time, EPivotSet set) {
     ComposeFromAbove(set, isKnown, [time](KOzaNode& node, KOzaNode* parent) {
         const KOzaVector4& T = node.GetLocalFromTake(eTranslation, time, true);
         const KOzaVector4& R = node.GetLocalFromTake(eRotation, time, true);
-        const KOzaVector4& S = node.GetLocalFromTake(eScaling, time, true);
+        const KgeSVector S = ToScaling(node.GetLocalFromTake(eScaling, time, true));
         KgeRMatrix rotation;
         node.mProperties->ReadTransform().GetAngleOrder().V2M(rotation, R);
 
         KOzaTRSCache& cache = node.GetTakeCache(time);
         KOzaTRSCache* above = parent ? &parent->GetTakeCache(time) : nullptr;
-        node.ComposeGlobal(cache.mGlobal, T, rotation, ToScaling(S), above ? &above->mGlobal : nullptr,
-                           above ? ToScaling(above->mLocal[eScaling].mValue) : KgeSVector());
+        node.ComposeGlobal(cache.mGlobal, T, rotation, S, above ? &above->mGlobal : nullptr,
+                           above ? above->mGlobal.mLocalS : KgeSVector());
+        cache.mGlobal.mLocalS = S;
         cache.SetGlobalFor(time, above);
     });
     return GetTakeCache(time).mGlobal.mMatrix;
@@ -356,6 +357,8 @@ void KOzaNode::SetCurrentTakeFromLocalState(KTime time, bool recursive) {
             else if (curve)
                 curve->KeyInsertValue(time, value);
         }
+        if (watch.IsAlive())
+            node.ResetTakeCaches();
     });
 }
 

@@ -47,4 +47,10 @@ template <typename T> T* GetKOzaObjectOf(KPlug* plug) {
     return plug && plug->Is(T::GetClassID()) ? static_cast<T*>(GetKOzaObjectOf(plug)) : nullptr;
 }
 
+/// Gives properties the values that those of another object of the same kind keep, as in
+/// CopyStoredValues<&P::Width, &P::Height>(to, from). Nobody hears of it.
+template <auto... Properties, typename Handler> void CopyStoredValues(Handler& to, const Handler& from) {
+    ((to.*Properties).SetStoredValue((from.*Properties).GetStoredValue()), ...);
+}
+
 } // namespace ozaplugins_200602

@@ -54,6 +54,11 @@ TEST_F(LightTest, CopiesShowTheGoboInTheSameWayWithAClipOfTheirOwn) {
         EXPECT_STREQ(copy->GetRelativeFileName(), "images/star.tif");
         node->GetLight()->SetFileName("moon.tif");
         EXPECT_STREQ(clip->GetFileName(), "/images/star.tif");
+
+        // Nobody hears of the copied settings, who might end the clip.
+        const Interruption interruption(*copy, 0, [&] { mManager->DestroyKOzaVideo(copy); });
+        *node->GetLight() = *light;
+        EXPECT_EQ(copy->GetPlaySpeed(), 2);
     }
 }
 

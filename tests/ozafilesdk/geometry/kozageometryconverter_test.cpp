@@ -166,6 +166,30 @@ TEST_F(KOzaGeometryConverterTest, ReplacedGeometryKeepsShapeAnimationInAllTakes)
     EXPECT_FALSE(mConverter.TriangulateInPlace(nullptr));
 }
 
+TEST_F(KOzaGeometryConverterTest, WhoeverHearsOfANewGeometryMayEndWhatItIsOn) {
+    const std::function<void(KOzaNode&)> ends[] = {
+        [this](KOzaNode& node) { mManager->DestroyKOzaNode(&node, false); },
+        [this](KOzaNode& node) { mManager->DestroyKOzaNodeAttribute(node.GetNodeAttribute()); },
+        [](KOzaNode& node) { node.RemoveTakeNode(1); },
+    };
+    for (const auto& end : ends) {
+        bool hasHappened = true;
+        for (int step = 0; hasHappened; ++step) {
+            KOzaNode& node = *CreateNode("Face");
+            node.CreateTakeNode("Walk");
+            KOzaPatch& patch = *mManager->CreateKOzaPatch();
+            patch.InitControlPoints(2, KOzaPatch::eLinear, 2, KOzaPatch::eLinear);
+            AddShape(patch, "Smile", 4);
+            node.SetNodeAttribute(&patch);
+
+            const Interruption interruption(node, step, [&] { end(node); });
+            const bool isDone = mConverter.TriangulateInPlace(&node);
+            hasHappened = interruption.HasHappened();
+            EXPECT_TRUE(hasHappened ? isDone == (&end == &ends[2]) : isDone && step > 0) << step;
+        }
+    }
+}
+
 TEST_F(KOzaGeometryConverterTest, WithoutMemoryTheOldGeometryStays) {
     constexpr int kSize = 40;
     constexpr int kPointCount = (kSize + 1) * (kSize + 1);

@@ -2,6 +2,7 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
 
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 
 #include <random>
@@ -255,6 +256,34 @@ TEST_F(HardEdgeTest, SplitsDamagedMeshes) {
     EXPECT_EQ(mShape.GetControlPointsCount(), 8);
     EXPECT_EQ(mMesh.GetPolygonVertex(2, 1), -1);
     EXPECT_TRUE(Merge());
+}
+
+TEST_F(HardEdgeTest, CopiesThatFoundNoMemoryCanStillBeUsed) {
+    mMesh.ClearLink();
+    mMesh.ClearShape();
+    // There may be room for the polygons only.
+    mMesh.BeginPolygon(-1, -1, -1);
+    for (int i = 0; i < 60; ++i)
+        mMesh.AddPolygon(i % 6, -1);
+    KOzaMesh& copy = *mManager->CreateKOzaMesh();
+    KOzaLink& linkCopy = *mManager->CreateKOzaLink();
+    int failures = 0;
+    for (bool isWhole = false; !isWhole; failures += !isWhole) {
+        ASSERT_TRUE(OzaSdkHoldReserve());
+        {
+            // Other handlers have no reserve.
+            const LimitedMemory memory;
+            LimitedMemory::BytesLeft = 16 * failures;
+            linkCopy = mLink;
+            copy = mMesh;
+        }
+        isWhole = !OzaSdkIsMemoryLow();
+        EXPECT_EQ(linkCopy.GetControlPointIndicesCount() > 0, linkCopy.GetControlPointWeights() != nullptr);
+        copy.ComputeVertexNormals(false);
+    }
+    EXPECT_GT(failures, 10);
+    EXPECT_EQ(copy.GetPolygonCount(), 3);
+    EXPECT_EQ(linkCopy.GetControlPointIndicesCount(), 3);
 }
 
 TEST_F(MeshTest, MeshWithoutNormalsGetsNone) {

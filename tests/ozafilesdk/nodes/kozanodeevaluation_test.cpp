@@ -29,15 +29,15 @@ TEST_F(KOzaNodeEvaluationTest, GlobalMatricesAreTheProductOfAllParts) {
             KOzaNode* node = chain.Nodes[i];
             KOzaTakeNode* take = node->CreateTakeNode("Take");
             node->SetCurrentTakeNode("Take");
-            moved.Locals[i].T = GetRandomVector(8);
-            moved.Locals[i].R = GetRandomVector(90);
-            KFCurve* const curves[] = {take->GetTranslationX(),   take->GetTranslationY(),
-                                       take->GetTranslationZ(),   take->GetEulerRotationX(),
-                                       take->GetEulerRotationY(), take->GetEulerRotationZ()};
-            for (int j = 0; j < 6; ++j) {
-                const double value = j < 3 ? moved.Locals[i].T[j] : moved.Locals[i].R[j - 3];
-                curves[j]->KeyInsertValue(time, static_cast<float>(value));
-                curves[j]->KeyInsertValue(KTime(2000), 0);
+            auto& [T, R, S] = moved.Locals[i] = {GetRandomVector(8), GetRandomVector(90), GetRandomScaling()};
+            const KOzaVector4* const values[] = {&T, &R, &S};
+            for (int part = 0; part < 3; ++part) {
+                for (int axis = 0; axis < 3; ++axis) {
+                    constexpr const char* names[] = {"T", "R", "S"};
+                    KFCurve* curve = take->FindTransformChannel(names[part])->Get(axis)->FCurveGet();
+                    curve->KeyInsertValue(time, static_cast<float>((*values[part])[axis]));
+                    curve->KeyInsertValue(KTime(2000), 0);
+                }
             }
         }
         const std::vector<Plain> expectedThen = GetExpected(moved, type);
@@ -45,6 +45,12 @@ TEST_F(KOzaNodeEvaluationTest, GlobalMatricesAreTheProductOfAllParts) {
             ExpectNear(chain.Nodes[i]->GetGlobalFromCurrentTake(time), expectedThen[i]);
             ExpectNear(chain.Nodes[i]->GetGlobalFromDefaultTake(), expected[i]);
         }
+
+        // What somebody asks of the parent for another time does not count.
+        KOzaNode* last = chain.Nodes[chain.Count - 1];
+        last->InvalidateEvaluation();
+        last->GetParent()->GetLocalSFromCurrentTake(KTime(2000), true);
+        ExpectNear(last->GetGlobalFromCurrentTake(time), expectedThen.back());
         if (HasFailure())
             FAIL() << "round " << round;
     }
@@ -136,8 +142,10 @@ TEST_F(KOzaNodeEvaluationTest, ResultsAreKeptUntilTheTakeIsSelectedAgain) {
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(10)).GetT(), KOzaVector4(2, 0, 0, 0));
 
     // A state goes back into the take as keys that leave the others alone.
+    EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(20)).GetT()[0], 2);
     node->SetLocalState({5, 0, 0, 0}, {}, {1, 1, 1, 0});
     node->SetCurrentTakeFromLocalState(KTime(20), false);
+    EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(20)).GetT()[0], 5);
     EXPECT_EQ(curve->KeyGetCount(), 2);
     EXPECT_EQ(curve->Evaluate(KTime(10)), 2);
     EXPECT_EQ(curve->Evaluate(KTime(20)), 5);
