@@ -156,8 +156,10 @@ void KViconOutput::PutStrings(const char* name, const KString* texts, int count,
     PutChar(2);
     PutChar(length);
     PutChar(count);
-    for (const KString* text = texts; text != texts + count; ++text)
-        PutText(*text, length);
+    for (const KString* text = texts; text != texts + count; ++text) {
+        PutText(*text, length - 1);
+        PutChar(' ');
+    }
     PutChar(0);
 }
 

@@ -55,7 +55,8 @@ public:
     void PutInteger(const char* name, int value);
     void PutReal(const char* name, float value);
     void PutString(const char* name, const char* text);
-    /// No more than kMostViconTexts, each of the same length below 256.
+    /// No more than kMostViconTexts, each cut or filled up to the same length below 256, with a space at its
+    /// end.
     void PutStrings(const char* name, const KString* texts, int count, int length);
 
     const KSdkVector<char>& GetBytes() const { return mBytes; }

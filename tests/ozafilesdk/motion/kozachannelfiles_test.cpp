@@ -10,12 +10,6 @@ using Options = KStreamOptionsMotion;
 /// BRD, VPM and MOV files: places and turns, node by node, without a hierarchy.
 class KOzaChannelFilesTest : public MotionTest {
 protected:
-    KOzaScene* ReadText(const std::string& fileName, const std::string& text,
-                        const ChangeOptions& change = {}) {
-        mFolder.Write(fileName, text);
-        return Read(mFolder / fileName, change);
-    }
-
     /// The rotation of a node in the frame, in degrees.
     KOzaVector4 GetTurn(KOzaScene& scene, const char* name, int frame) {
         const KTime time = mFrames.GetStart() + mFrames.GetFramePeriod() * (frame - 1);
@@ -72,29 +66,20 @@ TEST_F(KOzaChannelFilesTest, PuppeteerSegmentsAreMarkers) {
 }
 
 TEST_F(KOzaChannelFilesTest, WhatFollowsADamagedSegmentIsReportedMissing) {
-    static std::string message;
-    const auto listen = [](Options& options) {
-        options.MessageCallback2 = [](const char* caption, const char* text, const char*, const char*,
-                                      const char*, int) {
-            message = std::string(caption) + ": " + text;
-            return 1;
-        };
-    };
     const std::string good = MakeSegment("A", 3, 3) + MakeSegment("B", 3, 3);
-    KOzaScene* scene = ReadText("puppet.vpm", good + MakeSegment("C", 2, 3) + MakeSegment("D", 3, 3), listen);
+    KOzaScene* scene = ReadText("puppet.vpm", good + MakeSegment("C", 2, 3) + MakeSegment("D", 3, 3), Listen);
     ASSERT_TRUE(scene) << mError;
     EXPECT_EQ(scene->GetRootNode()->GetChild(0)->GetChildCount(), 2);
-    EXPECT_EQ(message, "Warning: The file is damaged. Segment 3 \"C\" and all that follow are missing.");
+    EXPECT_EQ(sMessage, "Warning: The file is damaged. Segment 3 \"C\" and all that follow are missing.");
 
-    message.clear();
-    EXPECT_TRUE(ReadText("puppet.vpm", good, listen));
-    EXPECT_EQ(message, "");
-    EXPECT_TRUE(ReadText("puppet.vpm", good + "Segment: C\n", listen));
-    EXPECT_NE(message, "");
+    EXPECT_TRUE(ReadText("puppet.vpm", good, Listen));
+    EXPECT_EQ(sMessage, "");
+    EXPECT_TRUE(ReadText("puppet.vpm", good + "Segment: C\n", Listen));
+    EXPECT_NE(sMessage, "");
 
     EXPECT_FALSE(ReadText("puppet.vpm", MakeSegment("A", 2, 3)));
-    EXPECT_FALSE(ReadText("puppet.vpm", good + MakeSegment("A", 3, 3), listen));
-    EXPECT_EQ(message, "Error: Duplicate names found in puppet.vpm:\n    Model::A");
+    EXPECT_FALSE(ReadText("puppet.vpm", good + MakeSegment("A", 3, 3), Listen));
+    EXPECT_EQ(sMessage, "Error: Duplicate names found in puppet.vpm:\n    Model::A");
 }
 
 // MOV.

@@ -32,10 +32,7 @@ protected:
         return mFolder.Read("made.c3d");
     }
 
-    KOzaScene* ReadBytes(const std::string& bytes) {
-        mFolder.Write("read.c3d", bytes);
-        return Read(mFolder / "read.c3d");
-    }
+    KOzaScene* ReadBytes(const std::string& bytes) { return ReadText("read.c3d", bytes); }
 };
 
 /// Each text in its place, which has as many characters.
@@ -149,11 +146,11 @@ TEST_F(KOzaFileViconTest, LongFilesKeepAllNamesAndFrames) {
         names.push_back(KString("Marker_") + i);
         places.push_back({double(i), 0, 0, 0});
     }
-    names[599] = KString('x', 254);
+    names[599] = KString('x', 300);
     KOzaScene* scene = ReadBytes(Make(names, places));
     ASSERT_TRUE(scene) << mError;
     EXPECT_THAT(GetPlace(*scene, "Marker_300", 2), IsPlace(301, 0, 0));
-    EXPECT_TRUE(scene->GetRootNode()->FindChild(names[599]));
+    EXPECT_TRUE(scene->GetRootNode()->FindChild(KString('x', 254)));
     EXPECT_EQ(FindDifferencesAfter(*scene, "again.c3d"), "");
 
     const std::string file = Make({"Foot"}, {{0, 1, 2, 0}}, 70000, -1.0, 0.5, 500.0);

@@ -30,9 +30,8 @@ const std::string kTwoFrames =
 
 class KOzaMarkerFilesTest : public MotionTest {
 protected:
-    KOzaScene* ReadText(const std::string& text, const ChangeOptions& change = {}) {
-        mFolder.Write("walk.trc", text);
-        return Read(mFolder / "walk.trc", change);
+    KOzaScene* ReadTrc(const std::string& text, const ChangeOptions& change = {}) {
+        return ReadText("walk.trc", text, change);
     }
 
     /// The value of the occlusion curve's key.
@@ -43,7 +42,7 @@ protected:
 };
 
 TEST_F(KOzaMarkerFilesTest, MarkersHangBelowAReferenceAndMoveInATakeOfTheFilesName) {
-    KOzaScene* scene = ReadText(MakeTrc(kTwoFrames, "30", "31"));
+    KOzaScene* scene = ReadTrc(MakeTrc(kTwoFrames, "30", "31"));
     ASSERT_TRUE(scene) << mError;
     const KOzaNode* reference = scene->GetRootNode()->GetChild(0);
     EXPECT_STREQ(reference->GetName(), "Model::TRC:optical");
@@ -63,7 +62,7 @@ TEST_F(KOzaMarkerFilesTest, MarkersHangBelowAReferenceAndMoveInATakeOfTheFilesNa
     EXPECT_EQ(occlusion.KeyGetConstantMode(0), ozaplugins_200602_KFCurve::kConstantNext);
 
     // Fewer frames than there are, and other names.
-    scene = ReadText(MakeTrc(kTwoFrames), [](Options& options) {
+    scene = ReadTrc(MakeTrc(kTwoFrames), [](Options& options) {
         options.SetFrameCount(1);
         options.SetOption(Options::kImportAsOpticalSegments, kOptionOff);
     });
@@ -74,6 +73,23 @@ TEST_F(KOzaMarkerFilesTest, MarkersHangBelowAReferenceAndMoveInATakeOfTheFilesNa
     // No OZA file keeps a take of this name.
     mFolder.Write("Default.trc", MakeTrc(kTwoFrames));
     EXPECT_STREQ(Read(mFolder / "Default.trc")->GetCurrentTakeName(), "Default 1");
+}
+
+TEST_F(KOzaMarkerFilesTest, HeadersOfBothTypesTellTheUnits) {
+    const struct {
+        const char* Units;
+        double Factor;
+    } units[] = {{"m", 100}, {"cm", 1}, {"MM", 0.1}};
+    for (const auto& [name, factor] : units) {
+        KOzaScene* scene = ReadTrc("PathFileType\t3\t(X/Y/Z)\twalk.trc\r\n"
+                                   "DataRate\tCameraRate\tNumFrames\tNumMarkers\tUnits\r\n"
+                                   "120.0\t60\t   1\t1\t" +
+                                   std::string(name) +
+                                   "\r\nFrame#\tTime\tUnnamed7\r\n\t\tX1\tY1\tZ1\r\n\r\n1\t0\t1\t2\t3\r\n");
+        ASSERT_TRUE(scene) << mError;
+        EXPECT_THAT(GetPlace(*scene, "*Unnamed_1", 1), IsPlace(factor, 2 * factor, 3 * factor));
+        EXPECT_EQ(mFrames.GetTimeMode(), KTime::eMode120);
+    }
 }
 
 TEST_F(KOzaMarkerFilesTest, MissingMarkersStayWhereTheyWereSeenLast) {
@@ -96,7 +112,7 @@ TEST_F(KOzaMarkerFilesTest, MissingMarkersStayWhereTheyWereSeenLast) {
     for (const auto& row : cases) {
         for (const char* lineEnd : {"\n", "\t\n", " \n", "\t\t\t\t\r\n", " \r\n"}) {
             SCOPED_TRACE(std::string(row.Row) + lineEnd);
-            KOzaScene* scene = ReadText(MakeTrc(seen + row.Row + lineEnd));
+            KOzaScene* scene = ReadTrc(MakeTrc(seen + row.Row + lineEnd));
             ASSERT_TRUE(scene) << mError;
             EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 4);
             for (const auto& [name, first] : markers) {
@@ -110,29 +126,21 @@ TEST_F(KOzaMarkerFilesTest, MissingMarkersStayWhereTheyWereSeenLast) {
 }
 
 TEST_F(KOzaMarkerFilesTest, NamesMustDifferOrAreMadeTo) {
-    static std::string message;
-    const auto listen = [](Options& options) {
-        options.MessageCallback2 = [](const char* caption, const char* text, const char*, const char*,
-                                      const char*, int) {
-            message = std::string(caption) + ": " + text;
-            return 1;
-        };
-    };
     const std::string text = MakeTrc(kTwoFrames, "30", "1", "Hip\t\t\tKnee\t\t\tHip");
-    EXPECT_FALSE(ReadText(text, listen));
-    EXPECT_EQ(message, "Error: Duplicate names found in walk.trc:\n    Model::Hip");
+    EXPECT_FALSE(ReadTrc(text, Listen));
+    EXPECT_EQ(sMessage, "Error: Duplicate names found in walk.trc:\n    Model::Hip");
 
-    const KOzaScene* scene = ReadText(text, [&](Options& options) {
-        listen(options);
+    const KOzaScene* scene = ReadTrc(text, [](Options& options) {
+        Listen(options);
         options.SetOption(Options::kRenameDuplicateNames, kOptionOn);
     });
     ASSERT_TRUE(scene) << mError;
     EXPECT_STREQ(scene->GetRootNode()->GetChild(0)->GetChild(2)->GetName(), "Model::Hip 1");
-    EXPECT_EQ(message, "Warning: Some objects have been renamed due to naming conflicts:\n"
-                       "Hip  -->  Hip 1\n\n\n");
+    EXPECT_EQ(sMessage, "Warning: Some objects have been renamed due to naming conflicts:\n"
+                        "Hip  -->  Hip 1\n\n\n");
 
     // More markers than names.
-    scene = ReadText(MakeTrc("1\t0\t1\t1\t1\t2\t2\t2\t3\t3\t3\t4\t4\t4\n"));
+    scene = ReadTrc(MakeTrc("1\t0\t1\t1\t1\t2\t2\t2\t3\t3\t3\t4\t4\t4\n"));
     EXPECT_STREQ(scene->GetRootNode()->GetChild(0)->GetChild(3)->GetName(), "Model::*Unnamed_4");
 }
 
@@ -171,12 +179,12 @@ TEST_F(KOzaMarkerFilesTest, WhatOutgrowsTheMemoryLeavesTheSceneAsItWas) {
 
 TEST_F(KOzaMarkerFilesTest, RatesAndStartsThatNoCurveCanHaveGiveWay) {
     for (const char* rate : {"1e-300", "inf", "1e300", "1e11"}) {
-        KOzaScene* scene = ReadText(MakeTrc(kTwoFrames, rate));
+        KOzaScene* scene = ReadTrc(MakeTrc(kTwoFrames, rate));
         ASSERT_TRUE(scene) << rate;
         EXPECT_EQ(mFrames.GetFrameRate(), KTime::GetFrameRate(KTime::GetGlobalTimeMode())) << rate;
         EXPECT_THAT(GetPlace(*scene, "Hip", 2), IsPlace(10, 20, 30));
     }
-    ASSERT_TRUE(ReadText(MakeTrc(kTwoFrames, "0.001", "2147483647")));
+    ASSERT_TRUE(ReadTrc(MakeTrc(kTwoFrames, "0.001", "2147483647")));
     EXPECT_EQ(mFrames.GetStart(), KTime());
     EXPECT_EQ(mFrames.GetFrameRate(), 0.001);
 }
@@ -184,7 +192,7 @@ TEST_F(KOzaMarkerFilesTest, RatesAndStartsThatNoCurveCanHaveGiveWay) {
 // Writing.
 
 TEST_F(KOzaMarkerFilesTest, WhatIsWrittenReadsBack) {
-    KOzaScene* scene = ReadText(MakeTrc(kTwoFrames + "3\t1\t\t\t\t5\t5\t5\t6\t6\t6\n", "23.976", "12"));
+    KOzaScene* scene = ReadTrc(MakeTrc(kTwoFrames + "3\t1\t\t\t\t5\t5\t5\t6\t6\t6\n", "23.976", "12"));
     ASSERT_TRUE(scene) << mError;
     EXPECT_EQ(FindDifferencesAfter(*scene, "again.trc"), "");
     EXPECT_EQ(GetOcclusion(*scene, "Hip", 3), 1);
@@ -238,7 +246,7 @@ TEST_F(KOzaMarkerFilesTest, WritesWhereNodesAreWhateverPutsThemThere) {
 }
 
 TEST_F(KOzaMarkerFilesTest, AnOlderFileStaysUntilTheNewOneIsComplete) {
-    KOzaScene* scene = ReadText(MakeTrc(kTwoFrames));
+    KOzaScene* scene = ReadTrc(MakeTrc(kTwoFrames));
     ASSERT_TRUE(scene) << mError;
     WriteOnFullDisks(*scene, "again.trc");
     EXPECT_FALSE(Write(*scene, mFolder / "none/again.trc"));
@@ -284,12 +292,12 @@ TEST_F(KOzaMarkerFilesTest, ATimeCodeBesideTheFileTellsTheStart) {
     };
     for (const auto& row : cases) {
         mFolder.Write("walk.tc", row.Content);
-        ASSERT_TRUE(ReadText(MakeTrc(kTwoFrames, "30", "31")));
+        ASSERT_TRUE(ReadTrc(MakeTrc(kTwoFrames, "30", "31")));
         EXPECT_DOUBLE_EQ(mFrames.GetStart().GetSecondDouble(), row.Seconds) << row.Content;
     }
     mFolder.Write("walk.tc", cases[0].Content);
     KOzaReaderMotionAnalysisTrc::smLoadTCFile = false;
-    ReadText(MakeTrc(kTwoFrames));
+    ReadTrc(MakeTrc(kTwoFrames));
     KOzaReaderMotionAnalysisTrc::smLoadTCFile = true;
     EXPECT_EQ(mFrames.GetStart(), KTime());
 }

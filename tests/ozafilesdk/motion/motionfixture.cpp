@@ -33,6 +33,21 @@ KOzaScene* MotionTest::Read(const std::string& path, const ChangeOptions& change
     return Read(*scene, path, change) ? scene : nullptr;
 }
 
+KOzaScene* MotionTest::ReadText(const std::string& fileName, const std::string& text,
+                                const ChangeOptions& change) {
+    mFolder.Write(fileName, text);
+    return Read(mFolder / fileName, change);
+}
+
+void MotionTest::Listen(KStreamOptionsMotion& options) {
+    sMessage.clear();
+    options.MessageCallback2 = [](const char* caption, const char* text, const char*, const char*,
+                                  const char*, int) {
+        sMessage = std::string(caption) + ": " + text;
+        return 1;
+    };
+}
+
 bool MotionTest::Write(KOzaScene& scene, const std::string& path, const ChangeOptions& change) {
     const KString extension = ExtractFileExtension(path.c_str());
     int format = KOzaExporter::eFileFormatCount - 1;

@@ -22,6 +22,13 @@ protected:
     /// A new scene with the content of a file; null, with the reason in mError, when it was refused.
     KOzaScene* Read(const std::string& path, const ChangeOptions& change = {});
 
+    /// The same for the content of a file.
+    KOzaScene* ReadText(const std::string& fileName, const std::string& text,
+                        const ChangeOptions& change = {});
+
+    /// As a change of options: keeps in sMessage what the user is told.
+    static void Listen(KStreamOptionsMotion& options);
+
     /// Writes all nodes below the reference node of an import, or below the root, in the frames in which the
     /// scene was read or written last.
     bool Write(KOzaScene& scene, const std::string& path, const ChangeOptions& change = {});
@@ -48,6 +55,7 @@ protected:
 
     ScratchDirectory mFolder;
     std::string mError;
+    static inline std::string sMessage;
     KTakeFrames mFrames;
 };
 
