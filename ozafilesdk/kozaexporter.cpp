@@ -1,5 +1,7 @@
 #include "ozafilesdk/kozaexporter.h"
 
+#include "ozafilesdk/collada/kozawritercollada.h"
+#include "ozafilesdk/collada/kstreamoptionscollada.h"
 #include "ozafilesdk/geometryformats/kozawriter3ds.h"
 #include "ozafilesdk/geometryformats/kozawriterdxf.h"
 #include "ozafilesdk/geometryformats/kozawriterobj.h"
@@ -65,7 +67,7 @@ constexpr Format kFormats[] = {
     {"Draftel DXF (*.dxf)", "dxf", MakeWriter<KOzaWriterDxf>, MakeOptions<KStreamOptionsDxf>},
     {"Prismo 3DS (*.3ds)", "3ds", MakeWriter<KOzaWriter3DS>, MakeOptions<KStreamOptions3ds>},
     {"Tribo OBJ (*.obj)", "obj", MakeWriter<KOzaWriterObj>, MakeOptions<KStreamOptionsObj>},
-    {"Collada (*.dae)", "dae"},
+    {"Collada (*.dae)", "dae", MakeWriter<KOzaWriterCollada>, MakeOptions<KStreamOptionsCollada>},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis HTR (*.htr)", "htr"},
     {"Motion Analysis TRC (*.trc)", "trc", MakeWriter<KOzaWriterMotionAnalysisTrc>},

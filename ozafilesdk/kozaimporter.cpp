@@ -1,6 +1,7 @@
 #include "ozafilesdk/kozaimporter.h"
 
 #include "kbaselib/kpath.h"
+#include "ozafilesdk/collada/kozareadercollada.h"
 #include "ozafilesdk/geometryformats/kozareader3ds.h"
 #include "ozafilesdk/geometryformats/kozareaderdxf.h"
 #include "ozafilesdk/geometryformats/kozareaderobj.h"
@@ -49,7 +50,7 @@ constexpr Format kFormats[] = {
     {"Draftel DXF (*.dxf)", "dxf", MakeReader<KOzaReaderDxf>},
     {"Prismo 3DS (*.3ds)", "3ds", MakeReader<KOzaReader3DS>},
     {"Tribo OBJ (*.obj)", "obj", MakeReader<KOzaReaderObj>},
-    {"COLLADA DAE (*.dae)", "dae"},
+    {"COLLADA DAE (*.dae)", "dae", MakeReader<KOzaReaderCollada>},
     {"Biovision (*.bvh)", "bvh"},
     {"Motion Analysis (*.htr)", "htr"},
     {"Motion Analysis (*.trc)", "trc", MakeReader<KOzaReaderMotionAnalysisTrc>},

@@ -8,6 +8,7 @@
 namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KBaselib::KNumberText;
+using ozaplugins_200602_KBaselib::kTextToDouble;
 
 namespace {
 
@@ -18,24 +19,6 @@ bool IsPlain(const char* text) {
     while ((*text >= ' ' && *text < 0x7F) || *text == '\n' || *text == '\t')
         ++text;
     return *text == '\0';
-}
-
-/// The text with only what a document can hold, in UTF-8.
-DAE_Text Convert(const char* text) {
-    DAE_Text result;
-    const bool isUtf8 = xmlCheckUTF8(ToXml(text));
-    for (int length = 1; *text; text += length) {
-        int character = static_cast<unsigned char>(*text);
-        if (isUtf8) {
-            length = 4;
-            character = xmlGetUTF8Char(ToXml(text), &length);
-        }
-        if (!IS_CHAR(character))
-            continue;
-        xmlChar bytes[4];
-        result.append(reinterpret_cast<const char*>(bytes), xmlCopyCharMultiByte(bytes, character));
-    }
-    return result;
 }
 
 /// Numbers with a blank between them.
@@ -57,6 +40,19 @@ DAE_Text JoinNumbers(const KOzaColor& color, bool withAlpha) {
 DAE_Text JoinNumbers(const KOzaVector4& vector) {
     const double numbers[] = {vector[0], vector[1], vector[2]};
     return JoinNumbers(std::span(numbers));
+}
+
+/// Seconds with as many decimals as give the time back, and no fewer than other numbers have.
+KNumberText ToSeconds(KTime time) {
+    constexpr int kMostDecimals = 17;
+    const double seconds = time.GetSecondDouble();
+    for (int decimals = 6;; ++decimals) {
+        const KNumberText text = KNumberText::Fixed(seconds, decimals);
+        KTime read;
+        read.SetSecondDouble(kTextToDouble(text));
+        if (read == time || decimals == kMostDecimals)
+            return text;
+    }
 }
 
 KString GetArrayId(const char* source) { return KString(source) + "-array"; }
@@ -191,9 +187,28 @@ const char* GetText(bool value) { return value ? "TRUE" : "FALSE"; }
 
 } // namespace
 
+DAE_Text DAE_ToStorable(const char* text) {
+    if (IsPlain(text))
+        return text;
+    DAE_Text result;
+    const bool isUtf8 = xmlCheckUTF8(ToXml(text));
+    for (int length = 1; *text; text += length) {
+        int character = static_cast<unsigned char>(*text);
+        if (isUtf8) {
+            length = 4;
+            character = xmlGetUTF8Char(ToXml(text), &length);
+        }
+        if (!IS_CHAR(character))
+            continue;
+        xmlChar bytes[4];
+        result.append(reinterpret_cast<const char*>(bytes), xmlCopyCharMultiByte(bytes, character));
+    }
+    return result;
+}
+
 xmlNode* DAE_AddElement(xmlNode* parent, const char* name, const char* content) {
     if (content && !IsPlain(content))
-        return xmlNewTextChild(parent, nullptr, ToXml(name), ToXml(Convert(content).c_str()));
+        return xmlNewTextChild(parent, nullptr, ToXml(name), ToXml(DAE_ToStorable(content).c_str()));
     return xmlNewTextChild(parent, nullptr, ToXml(name), ToXml(content));
 }
 
@@ -201,7 +216,7 @@ void DAE_AddProperty(xmlNode* node, const char* name, const char* value) {
     if (IsPlain(value))
         xmlNewProp(node, ToXml(name), ToXml(value));
     else
-        xmlNewProp(node, ToXml(name), ToXml(Convert(value).c_str()));
+        xmlNewProp(node, ToXml(name), ToXml(DAE_ToStorable(value).c_str()));
 }
 
 void DAE_AddProperty(xmlNode* node, const char* name, int value) {
@@ -322,6 +337,18 @@ xmlNode* DAE_ExportSource14(xmlNode* parent, const char* id, KStringList& names,
     xmlNode* source = AddSource(parent, id);
     DAE_ExportArray(source, GetArrayId(id), names);
     AddSourceAccessor(source, EForm::eNew, id, common, names.GetCount(), 1, "", type);
+    return source;
+}
+
+xmlNode* DAE_ExportTimes14(xmlNode* parent, const char* id, const KArrayTemplate<KTime>& times) {
+    DAE_Text text;
+    for (const KTime time : times) {
+        text += text.empty() ? '\n' : ' ';
+        text += ToSeconds(time);
+    }
+    xmlNode* source = AddSource(parent, id);
+    createChildArray(source, "float", text.c_str(), GetArrayId(id), times.GetCount());
+    AddSourceAccessor(source, EForm::eNew, id, true, times.GetCount(), 1, "TIME", "float");
     return source;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kbaselib/kmatrix.h"
 #include "kbaselib/kstringlist.h"
+#include "kbaselib/ktime.h"
 #include "ozafilesdk/collada/daeelement.h"
 #include "ozafilesdk/nodes/kozacolor.h"
 
@@ -18,6 +19,9 @@ using ozaplugins_200602_KBaselib::KStringList;
 
 /// A long text in the making. Appending to it costs what is appended.
 using DAE_Text = std::basic_string<char, std::char_traits<char>, KSdkAllocator<char>>;
+
+/// The text as a document can hold it.
+DAE_Text DAE_ToStorable(const char* text);
 
 /// A new last child, with a text unless that is null.
 xmlNode* DAE_AddElement(xmlNode* parent, const char* name, const char* content = nullptr);
@@ -56,6 +60,8 @@ xmlNode* DAE_ExportSource14(xmlNode* parent, const char* id, KStringList& names,
                             KArrayTemplate<double>& values, bool common);
 xmlNode* DAE_ExportSource14(xmlNode* parent, const char* id, KStringList& names, const char* type,
                             bool common);
+/// Times in seconds, with as many decimals as give them back.
+xmlNode* DAE_ExportTimes14(xmlNode* parent, const char* id, const KArrayTemplate<KTime>& times);
 
 // The same for documents before version 1.4, whose accessors stand in a "technique" and whose parameters have
 // a flow.

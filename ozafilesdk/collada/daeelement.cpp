@@ -18,18 +18,26 @@ template <typename Predicate> xmlNode* FindChild(xmlNode* node, Predicate fits) 
     return child;
 }
 
-int GetNumber(xmlNode* node, const char* name) {
-    const KString text = DAE_GetProperty(node, name);
-    const char* cursor = text;
-    return strtoint(&cursor);
-}
-
 } // namespace
 
 xmlNode* DAE_GetElement(xmlNode* node) {
     while (node && node->type != XML_ELEMENT_NODE)
         node = node->next;
     return node;
+}
+
+xmlNode* DAE_GetNextBelow(xmlNode* root, xmlNode* current) {
+    if (xmlNode* child = DAE_GetElement(current->children))
+        return child;
+    for (; current != root; current = current->parent)
+        if (xmlNode* next = DAE_GetElement(current->next))
+            return next;
+    return nullptr;
+}
+
+void DAE_Remove(xmlNode* element) {
+    xmlUnlinkNode(element);
+    xmlFreeNode(element);
 }
 
 KString DAE_GetProperty(xmlNode* node, const char* name) {
@@ -42,9 +50,20 @@ KString DAE_GetProperty(xmlNode* node, const char* name) {
     return property;
 }
 
-int DAE_GetIdx(xmlNode* node) { return GetNumber(node, "idx"); }
+KString DAE_GetReference(xmlNode* node, const char* name) {
+    const KString reference = DAE_GetProperty(node, name);
+    return reference.IsEmpty() ? reference : reference.Mid(1);
+}
 
-int DAE_GetOffset(xmlNode* node) { return GetNumber(node, "offset"); }
+int DAE_GetNumber(xmlNode* node, const char* name) {
+    const KString text = DAE_GetProperty(node, name);
+    const char* cursor = text;
+    return strtoint(&cursor);
+}
+
+int DAE_GetIdx(xmlNode* node) { return DAE_GetNumber(node, "idx"); }
+
+int DAE_GetOffset(xmlNode* node) { return DAE_GetNumber(node, "offset"); }
 
 DAE_Url DAE_GetUrl(xmlNode* node) {
     DAE_Url result;

@@ -18,14 +18,32 @@ using ozaplugins_200602_KBaselib::KString;
 ///     for (xmlNode* child = DAE_GetElement(node->children); child; child = DAE_GetElement(child->next))
 xmlNode* DAE_GetElement(xmlNode* node);
 
+/// The same for a walk over everything below an element: the children of the current one come next. Null at
+/// the end.
+xmlNode* DAE_GetNextBelow(xmlNode* root, xmlNode* current);
+
+/// Takes an element out of its document, and frees it with all that it holds.
+void DAE_Remove(xmlNode* element);
+
 inline bool DAE_IsType(const xmlNode* element, const char* type) {
     return xmlStrEqual(element->name, reinterpret_cast<const xmlChar*>(type));
+}
+
+template <std::size_t Count> bool DAE_IsOneOf(const xmlNode* element, const char* const (&types)[Count]) {
+    return std::any_of(types, types + Count, [&](const char* type) { return DAE_IsType(element, type); });
+}
+inline KString DAE_GetType(const xmlNode* element) {
+    return KString(reinterpret_cast<const char*>(element->name));
 }
 
 /// An attribute. A missing one is an empty text whose IsOK() is false.
 KString DAE_GetProperty(xmlNode* node, const char* name);
 
+/// The id to which the attribute refers: "#Arm" is "Arm".
+KString DAE_GetReference(xmlNode* node, const char* name);
+
 /// The number in the attribute, or 0.
+int DAE_GetNumber(xmlNode* node, const char* name);
 int DAE_GetIdx(xmlNode* node);
 int DAE_GetOffset(xmlNode* node);
 

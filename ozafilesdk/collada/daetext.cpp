@@ -47,8 +47,6 @@ double ToFloat(std::uint64_t digits, int exponent) {
 
 /// The token at the cursor, which must not be null.
 double ReadFloat(const char*& cursor) {
-    // More digits than these have no influence on a float.
-    constexpr std::uint64_t kMostDigits = (UINT64_MAX - 9) / 10;
     constexpr int kLargestExponent = 5000;
 
     const char* c = SkipSpace(cursor);
@@ -56,19 +54,31 @@ double ReadFloat(const char*& cursor) {
     if (isNegative)
         ++c;
 
-    std::uint64_t digits = 0;
     int exponent = 0;
     bool isFraction = false;
-    for (; IsDigit(*c) || *c == '.'; ++c) {
-        if (*c == '.') {
-            isFraction = true;
-            exponent = std::max(exponent, 0); // of several points, the last counts
-        } else if (digits <= kMostDigits) {
-            digits = digits * 10 + (*c - '0');
-            exponent -= isFraction;
-        } else {
-            exponent += !isFraction;
+    // Reads digits as long as the number has room for one more.
+    const auto readDigits = [&](auto& number, auto most) {
+        for (; IsDigit(*c) || *c == '.'; ++c) {
+            if (*c == '.') {
+                isFraction = true;
+                exponent = std::max(exponent, 0); // of several points, the last counts
+            } else if (number > most) {
+                return;
+            } else {
+                number = number * 10 + (*c - '0');
+                exponent -= isFraction;
+            }
         }
+    };
+    // Most numbers fit a word of the processor, which is much faster.
+    std::uint32_t firstDigits = 0;
+    readDigits(firstDigits, (UINT32_MAX - 9) / 10);
+    std::uint64_t digits = firstDigits;
+    readDigits(digits, (UINT64_MAX - 9) / 10);
+    // More digits than these have no influence on a float.
+    for (; IsDigit(*c) || *c == '.'; ++c) {
+        exponent = *c == '.' ? std::max(exponent, 0) : exponent + !isFraction;
+        isFraction |= *c == '.';
     }
     if (*c == 'e' || *c == 'E') {
         ++c;
@@ -161,6 +171,18 @@ int strtoint(const char** cursor) {
     const auto isEnd = [](char character) {
         return character == ' ' || character == '\t' || character == '\n';
     };
+
+    // Nearly all are plain digits with something behind them.
+    std::uint32_t plain = 0;
+    const char* end = c;
+    while (IsDigit(*end))
+        plain = plain * 10 + (*end++ - '0');
+    if (end != c && isEnd(*end)) {
+        while (isEnd(*end))
+            ++end;
+        *cursor = end;
+        return static_cast<int>(plain);
+    }
 
     std::uint32_t value = 0;
     bool isNegative = false;

@@ -93,8 +93,11 @@ void KOzaNode::ResetTakeCaches() {
 
 void KOzaNode::InvalidateEvaluation() {
     ResetTakeCaches();
-    SetLocalStateId(kNoId, false);
-    SetGlobalStateId(kNoId, false);
+    // Writers do this for every node of a scene: no walk for a single one.
+    if (mLocalState)
+        mLocalState->mId = kNoId;
+    if (mGlobalState)
+        mGlobalState->mId = kNoId;
 }
 
 KOzaNode::KOzaTRSCache& KOzaNode::GetTakeCache(const KTime* time) {

@@ -2,31 +2,14 @@
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/kozaimporter.h"
+#include "tests/fuzz/seeds.h"
 
 #include <cctype>
 #include <cstdint>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <string>
 
 using namespace ozaplugins_200602;
 
 namespace {
-
-/// A folder in memory, where files are fast. It lives as long as the program.
-const std::string& GetFolder() {
-    static const struct Folder {
-        Folder() {
-            if (!mkdtemp(Path.data()))
-                std::abort();
-        }
-        ~Folder() { std::filesystem::remove_all(Path); }
-
-        std::string Path = "/dev/shm/ozafuzzXXXXXX";
-    } folder;
-    return folder.Path;
-}
 
 /// Writes the content as a file of the format that it begins like, and answers its path. What is no 3DS and
 /// no DXF file is an OBJ file, and its own MTL file.

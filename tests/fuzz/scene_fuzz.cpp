@@ -1,13 +1,13 @@
 #include "kbaselib/kbaselib.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/kozaimporter.h"
+#include "tests/fuzz/seeds.h"
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "token/ktemporaryfilemanager.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cstdint>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -15,7 +15,6 @@
 #include <set>
 #include <sstream>
 #include <string>
-#include <vector>
 
 using namespace ozaplugins_200602;
 
@@ -24,21 +23,6 @@ namespace {
 constexpr int kPartCount = 8;
 constexpr KOzaExporter::EFileFormat kFormats[] = {KOzaExporter::eOZAASCII, KOzaExporter::eOZABinary,
                                                   KOzaExporter::eOZA5ASCII, KOzaExporter::eOZA5Binary};
-
-/// A folder in memory, where files are fast. It lives as long as the program, and all that the SDK writes
-/// lands in it.
-const std::string& GetFolder() {
-    static const struct Folder {
-        Folder() {
-            if (!mkdtemp(Path.data()) || setenv("TMPDIR", Path.c_str(), true) != 0)
-                std::abort();
-        }
-        ~Folder() { std::filesystem::remove_all(Path); }
-
-        std::string Path = "/dev/shm/ozafuzzXXXXXX";
-    } folder;
-    return folder.Path;
-}
 
 void Save(KOzaSdkManager& manager, KOzaScene& scene, const std::string& path,
           KOzaExporter::EFileFormat format, bool withCharacters = true) {
@@ -124,9 +108,9 @@ std::string MakeSeed(KOzaExporter::EFileFormat format, bool withCharacters) {
     return content.str();
 }
 
-/// Writes files of all forms into the folder, and the words of the ASCII ones into a dictionary. They are
-/// small, since it is their size that takes the time.
-void WriteSeeds(const std::string& folder, const std::string& dictionary) {
+/// Writes files of all forms into the folder, and answers the words of the ASCII ones. They are small, since
+/// it is their size that takes the time.
+std::set<std::string> WriteSeeds(const std::string& folder) {
     std::set<std::string> words;
     for (const auto format : {KOzaExporter::eOZAASCII, KOzaExporter::eOZA5ASCII}) {
         const std::string name = folder + "/ascii" + std::to_string(format);
@@ -138,36 +122,14 @@ void WriteSeeds(const std::string& folder, const std::string& dictionary) {
     }
     Write(folder + "/binary", MakeSeed(KOzaExporter::eOZABinary, false));
     Write(folder + "/binary5", MakeSeed(KOzaExporter::eOZA5Binary, false));
-
-    std::string lines;
-    for (const std::string& word : words)
-        lines += '"' + word + "\"\n";
-    Write(dictionary, lines);
+    return words;
 }
 
 } // namespace
 
-/// Adds seeds to the first corpus folder of the command line, and their dictionary to its options.
 extern "C" int LLVMFuzzerInitialize(int* argumentCount, char*** arguments) {
     ozaplugins_200602_KBaselib::KBaseLib_Init();
-    static std::vector<char*> extended(*arguments, *arguments + *argumentCount);
-    static std::string option = "-dict=";
-    const auto isOption = [](const char* argument) { return *argument == '-'; };
-    const auto folder = std::find_if_not(extended.begin() + 1, extended.end(), isOption);
-    // Workers get the options of the process that started them.
-    const bool isWorker = std::any_of(extended.begin(), extended.end(), [](const std::string& argument) {
-        return argument.starts_with(option);
-    });
-    if (isWorker || folder == extended.end() || !std::filesystem::is_directory(*folder))
-        return 0;
-
-    const std::string dictionary = std::string(*folder) + ".words";
-    WriteSeeds(*folder, dictionary);
-    option += dictionary;
-    extended.push_back(option.data());
-    *argumentCount = static_cast<int>(extended.size());
-    extended.push_back(nullptr);
-    *arguments = extended.data();
+    AddSeeds(argumentCount, arguments, WriteSeeds);
     return 0;
 }
 

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "kbaselib/ksets.h"
+#include "kbaselib/kstring.h"
+#include "ozafilesdk/collada/daerecords.h"
+
+namespace ozaplugins_200602 {
+
+class KOzaObject;
+
+/// The names from which the ids of a document are built. Each object has one of its own, wherever it is
+/// written or referred to.
+///
+/// What an id can't hold becomes '_', and where a name is taken, a number follows it.
+class DAE_Names {
+public:
+    DAE_Names() { mNumbers.SetCaseSensitive(true); }
+
+    /// That of the object; the name counts when it is asked for the first time.
+    const KString& Get(const void* object, const char* name);
+    const KString& Get(const KOzaObject& object);
+
+private:
+    /// Null when nobody has asked for it yet.
+    const KString* Find(const void* object) const;
+    KString MakeUnique(const KString& name);
+
+    ozaplugins_200602_KBaselib::KSet mByObject;
+    std::deque<KString, KSdkAllocator<KString>> mNames;
+    /// All names, each with the number to try next when it is wanted again.
+    KCharPtrSet mNumbers;
+};
+
+} // namespace ozaplugins_200602

@@ -1,0 +1,121 @@
+#include "ozafilesdk/collada/daeparameters.h"
+#include "ozafilesdk/collada/kozawritingcollada.h"
+#include "ozafilesdk/media/kozatexture.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
+
+namespace ozaplugins_200602 {
+
+using namespace ozaplugins_200602_KBaselib;
+
+void KOzaWriterCollada::ExportMeshMaterials(const MeshExport& mesh) {
+    for (const MeshExport::Group& group : mesh.Groups) {
+        if (!group.Symbol.IsEmpty())
+            ExportMaterial(group.Material, group.Symbol);
+    }
+}
+
+/// Writes a material once; null stands for a plain one.
+void KOzaWriterCollada::ExportMaterial(const KOzaMaterial* material, const KString& name) {
+    if (mWriting->Shadings.Find(name))
+        return;
+    if (!material && !mWriting->PlainMaterial)
+        mWriting->PlainMaterial = mManager.CreateKOzaMaterial(name);
+    xmlNode* element = DAE_AddElement(GetLibrary(eMaterials), "material");
+    DAE_AddProperty(element, "id", name);
+    DAE_AddProperty(element, "name", name);
+    DAE_AddProperty(DAE_AddElement(element, "instance_effect"), "url", "#" + name + "-fx");
+    ExportEffect(material ? *material : *mWriting->PlainMaterial, name);
+}
+
+void KOzaWriterCollada::ExportEffect(const KOzaMaterial& material, const KString& name) {
+    xmlNode* effect = DAE_AddElement(GetLibrary(eEffects), "effect");
+    DAE_AddProperty(effect, "id", name + "-fx");
+    DAE_AddProperty(effect, "name", name);
+    xmlNode* technique = DAE_AddElement(DAE_AddElement(effect, "profile_COMMON"), "technique");
+    DAE_AddProperty(technique, "sid", "common");
+    xmlNode* phong = DAE_AddElement(technique, "phong");
+    mWriting->Shadings.Add(name, phong);
+
+    for (const DAE_MaterialColor& color : kDaeMaterialColors)
+        DAE_AddParameter(phong, color.Name, (material.*color.Get)());
+    // This tells other programs that a transparency of 0 is solid.
+    DAE_AddProperty(DAE_AddParameter(phong, "transparent", KOzaColor()), "opaque", "RGB_ZERO");
+    DAE_AddParameter(phong, "transparency", 1.0 - material.GetDefaultOpacity());
+    for (const DAE_MaterialNumber& number : kDaeMaterialNumbers)
+        DAE_AddParameter(phong, number.Name, (material.*number.Get)() * number.Factor);
+}
+
+/// Writes the images of all textures, and gives them to the materials whose polygons show them.
+void KOzaWriterCollada::ExportMeshTextures(const MeshExport& mesh) {
+    for (int layer = 0; layer < mesh.Mesh.GetLayerCount(); ++layer) {
+        const auto* textures = mesh.Mesh.FindElement<KOzaLayerElementTexture>(layer);
+        for (int i = 0; textures && i < textures->mDirectArray.GetCount(); ++i) {
+            if (const KOzaTexture* texture = textures->mDirectArray[i])
+                ExportImage(*texture);
+        }
+    }
+    for (const auto& [material, texture, layer] : mesh.TextureUses)
+        AddMaterialTextureInput(material, *texture, layer);
+}
+
+/// Writes an image once; answers its id.
+KString KOzaWriterCollada::ExportImage(const KOzaTexture& texture) {
+    const KString& name = GetName(texture);
+    const KString id = name + "-image";
+    if (mWriting->Images.Find(id))
+        return id;
+    xmlNode* image = DAE_AddElement(GetLibrary(eImages), "image");
+    mWriting->Images.Add(id, image);
+    DAE_AddProperty(image, "id", id);
+    DAE_AddProperty(image, "name", name);
+    KString file = texture.GetFileName();
+    file.FindAndReplace("|", ":");
+    DAE_AddElement(image, "init_from", "file://" + file);
+    return id;
+}
+
+/// Gives a material an image. Other programs look for it by way of a sampler and a surface.
+void KOzaWriterCollada::AddMaterialTextureInput(const KString& material, const KOzaTexture& texture,
+                                                int layer) {
+    const KString image = ExportImage(texture);
+    const KString surfaceName = image + "-surface";
+    const KString use = material + "/" + image;
+    if (mWriting->TextureInputs.Get(use + "/" + layer))
+        return;
+    mWriting->TextureInputs.Add(use + "/" + layer, 1);
+    xmlNode* phong = mWriting->Shadings.Find(material);
+    ExportTexture(findChildByType(phong, "diffuse"), texture, image, layer);
+    if (mWriting->TextureInputs.Get(use))
+        return;
+    mWriting->TextureInputs.Add(use, 1);
+
+    xmlNode* technique = phong->parent;
+    const auto addParameter = [&](const KString& sid, const char* type) {
+        xmlNode* parameter = DAE_AddElement(technique->parent, "newparam");
+        DAE_AddProperty(parameter, "sid", sid);
+        xmlAddPrevSibling(technique, parameter);
+        return DAE_AddElement(parameter, type);
+    };
+    xmlNode* surface = addParameter(surfaceName, "surface");
+    DAE_AddProperty(surface, "type", "2D");
+    DAE_AddElement(surface, "init_from", image);
+    DAE_AddElement(addParameter(image, "sampler2D"), "source", surfaceName);
+}
+
+void KOzaWriterCollada::ExportTexture(xmlNode* parent, const KOzaTexture& texture, const KString& image,
+                                      int layer) {
+    xmlNode* element = DAE_AddElement(parent, "texture");
+    DAE_AddProperty(element, "texture", image);
+    DAE_AddProperty(element, "texcoord", layer);
+    xmlNode* technique = DAE_AddTechnique(DAE_AddElement(element, "extra"), kDaeProfile);
+    const auto addWrap = [&](const char* name, KOzaTexture::EWrapMode mode) {
+        xmlNode* wrap = DAE_AddElement(technique, name, mode == KOzaTexture::eClamp ? "FALSE" : "TRUE");
+        DAE_AddProperty(wrap, "sid", KString(name) + layer);
+    };
+    addWrap("wrapU", texture.GetWrapModeU());
+    addWrap("wrapV", texture.GetWrapModeV());
+    DAE_AddElement(technique, "blend_mode",
+                   texture.GetBlendMode() == KOzaTexture::eTranslucent ? "NONE" : "ADD");
+}
+
+} // namespace ozaplugins_200602
