@@ -60,6 +60,8 @@ public:
     static void Label(const char*) {}
     static void Section(const char*) {}
     static void Activate(const char*) {}
+    /// The same for a text with numbers in it, as printf has them.
+    template <typename... Numbers> static void Activate(const char*, Numbers...) {}
 
     static int smIndex;
     static bool smShowUI;

@@ -94,6 +94,8 @@ public:
 
     /// Sixteen numbers, row after row. The plug is named as the host describes it, or by its unique name.
     static void SetPlugMatrix(const MPlug& plug, const double* matrix, bool usePlugInfo);
+    /// False, and no change, when the plug holds no matrix.
+    static bool GetPlugMatrix(const MPlug& plug, KOzaMatrix& matrix);
     static double GetTavoDoublePlugValue(const MDagPath& path, const char* name);
     static bool SetTavoDoublePlugValue(const MDagPath& path, const char* name, double value);
 

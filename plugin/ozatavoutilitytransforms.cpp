@@ -156,8 +156,7 @@ void OzaTavoUtility::GetMFnTransformNode(const MFnTransform& transform, KOzaMatr
 
 // Bind poses.
 
-/// Whether a plug holds a matrix, which is written then.
-static bool ReadMatrix(const MPlug& plug, KOzaMatrix& matrix) {
+bool OzaTavoUtility::GetPlugMatrix(const MPlug& plug, KOzaMatrix& matrix) {
     MObject value;
     if (plug.getValue(value).error())
         return false;
@@ -191,7 +190,7 @@ bool OzaTavoUtility::GetBindPoseMatrix(const OzaTavoNode* node, KOzaMatrix& matr
     // A joint that was never bound says that it stood at the origin: then only a pose can confirm it.
     MPlug plug;
     KOzaMatrix own;
-    if (FindPlug(*node, plug, "bindPose") && ReadMatrix(plug, own) && !(own == KOzaMatrix())) {
+    if (FindPlug(*node, plug, "bindPose") && GetPlugMatrix(plug, own) && !(own == KOzaMatrix())) {
         matrix = own;
         return true;
     }
@@ -199,5 +198,6 @@ bool OzaTavoUtility::GetBindPoseMatrix(const OzaTavoNode* node, KOzaMatrix& matr
     // The values of a member stand at its logical index.
     MObject pose;
     const int index = GetIndexOfPlugInDagPose(node->GetDagPath()->node(), pose, true);
-    return index >= 0 && ReadMatrix(MFnDependencyNode(pose).findPlug("worldMatrix")[unsigned(index)], matrix);
+    return index >= 0 &&
+           GetPlugMatrix(MFnDependencyNode(pose).findPlug("worldMatrix")[unsigned(index)], matrix);
 }

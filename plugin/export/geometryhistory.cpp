@@ -37,6 +37,12 @@ const GeometryHistory::Step* GeometryHistory::Find(MFn::Type kind) const {
     return found == mSteps.end() ? nullptr : &*found;
 }
 
+const GeometryHistory::Step* GeometryHistory::Find(const MObject& node) const {
+    const auto found =
+        std::find_if(mSteps.begin(), mSteps.end(), [&](const Step& step) { return step.Node == node; });
+    return found == mSteps.end() ? nullptr : &*found;
+}
+
 const GeometryHistory::Step* GeometryHistory::GetOldestClusterAncestor() const {
     const auto found = std::find_if(mSteps.rbegin(), mSteps.rend(), [](const Step& step) {
         return step.Node.hasFn(MFn::kSkinCluster) || step.Node.hasFn(MFn::kJointCluster) ||

@@ -26,6 +26,8 @@ public:
 
     /// The step of a kind that is nearest to the shape; null when there is none.
     const Step* Find(MFn::Type kind) const;
+    /// That of a node.
+    const Step* Find(const MObject& node) const;
     /// The first deformer that binds the geometry to joints or handles; null when nothing does.
     const Step* GetOldestClusterAncestor() const;
 

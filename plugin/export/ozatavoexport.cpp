@@ -4,6 +4,7 @@
 #include "host/api/mglobal.h"
 #include "kbaselib/ksets.h"
 #include "ozafilesdk/attributes/kozanull.h"
+#include "ozafilesdk/io/kozapivotreplacement.h"
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
@@ -66,7 +67,10 @@ MStatus OzaTavoExport::BuildScene() {
     AddUserProperties(mRoot);
     OzaTavoProgressMeter::Section(sgExportingAnimations);
     ExportTransform(*mRoot);
+    ExtractGlobalTransforms(mRoot);
     mWorld.AddNode(*mRoot);
+
+    ExportDeformers();
     if (Params::UserParamsRef()->GetBoolParam(Params::kExportConstraints))
         ExportConstraint();
     OZACharacterPostSave(*mScene, *mManager);
@@ -77,6 +81,20 @@ MStatus OzaTavoExport::BuildScene() {
     SetGlobalTimeFrame();
     mScene->SetCurrentTake(kExportTakeName);
     return OzaSdkIsMemoryLow() ? MakeMemoryError() : MStatus();
+}
+
+/// What binds and blends geometry.
+void OzaTavoExport::ExportDeformers() {
+    OzaTavoProgressMeter::Section(sgExportingClusters);
+    ExportRigidBinding(mRoot);
+    if (Params::UserParamsRef()->GetBoolParam(Params::kExportPivotToNull)) {
+        ReplacePivotExport(mRoot, KOzaNode::eSourceSet, *mManager);
+        mScene->SetCurrentTake(kExportTakeName);
+    }
+    OzaTavoProgressMeter::Section(sgExportingSkinClusters);
+    ExportSmoothBinding();
+    OzaTavoProgressMeter::Section(sgExportingShapes);
+    ExportShape(mRoot);
 }
 
 MStatus OzaTavoExport::FindSelection() {
@@ -94,16 +112,20 @@ MStatus OzaTavoExport::FindSelection() {
     return MStatus::kSuccess;
 }
 
-void OzaTavoExport::Warn(std::initializer_list<KString> lines, KTavoWarnOnce* once) {
-    KString message;
-    for (const KString& line : lines) {
-        *mLog += message.IsEmpty() ? KString(sgExportWarning) + ": " + line : line;
-        message += line + "\\n";
-    }
+void OzaTavoExport::LogWarning(std::initializer_list<KString> lines) {
+    const KString* first = lines.begin();
+    for (const KString& line : lines)
+        *mLog += &line == first ? KString(sgExportWarning) + ": " + line : line;
     *mLog += "";
+}
 
+void OzaTavoExport::Warn(std::initializer_list<KString> lines, KTavoWarnOnce* once) {
+    LogWarning(lines);
     if (once && once->mWasShown)
         return;
+    KString message;
+    for (const KString& line : lines)
+        message += line + "\\n";
     message += "\\n";
     if (once) {
         once->mWasShown = true;

@@ -3,8 +3,10 @@
 #include "host/api/miterators.h"
 #include "host/api/mselection.h"
 #include "kbaselib/klogfile.h"
+#include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/io/kozapluginbase.h"
 #include "ozafilesdk/kozaexporter.h"
+#include "plugin/export/bindposes.h"
 #include "plugin/export/exporttexts.h"
 #include "plugin/export/fileworld.h"
 #include "plugin/export/geometryhistory.h"
@@ -16,11 +18,14 @@
 #include <span>
 
 class MFnAnimCurve;
+class MFnBlendShapeDeformer;
 class MFnMesh;
+class MFnSkinCluster;
 
 namespace ozaplugins_200602 {
 class KOzaMesh;
-}
+class KOzaShape;
+} // namespace ozaplugins_200602
 
 // What the stages below work on.
 using ozaplugins_200602::KFCurve;
@@ -28,12 +33,14 @@ using ozaplugins_200602::KFCurveNode;
 using ozaplugins_200602::KOzaConstraint;
 using ozaplugins_200602::KOzaExporter;
 using ozaplugins_200602::KOzaGeometry;
+using ozaplugins_200602::KOzaLink;
 using ozaplugins_200602::KOzaMaterial;
 using ozaplugins_200602::KOzaMatrix;
 using ozaplugins_200602::KOzaMesh;
 using ozaplugins_200602::KOzaNode;
 using ozaplugins_200602::KOzaPose;
 using ozaplugins_200602::KOzaScene;
+using ozaplugins_200602::KOzaShape;
 using ozaplugins_200602::KOzaTakeNode;
 using ozaplugins_200602::KString;
 
@@ -75,6 +82,8 @@ public:
 
     /// Adds a warning to the log and, when exports have a window, shows it in a dialog: a line for each text.
     void Warn(std::initializer_list<KString> lines, KTavoWarnOnce* once = nullptr);
+    /// For the log alone.
+    void LogWarning(std::initializer_list<KString> lines);
 
     OzaTavoSdkManager& GetManager() { return *mManager; }
     KOzaScene& GetScene() const { return *mScene; }
@@ -107,6 +116,7 @@ private:
     MStatus BuildScene();
     MStatus WriteOzaFile(const char* fileName, KOzaExporter::EFileFormat format);
     MStatus FindSelection();
+    void ExportDeformers();
     void DestroyTemporaryNodes();
     void SetTakeInfos();
 
@@ -209,11 +219,29 @@ private:
 
     void ExtractGlobalTransforms(OzaTavoNode* root);
     void ExportRigidBinding(OzaTavoNode* root);
+    void ExportRigidBinding(OzaTavoNode& handle, const MObject& cluster);
+    void ExportClusterMember(const MObject& cluster, const MDagPath& shape, const MObject& component,
+                             const BindPoses::Members& nodes);
     void ExportSmoothBinding();
+    void ExportSmoothBinding(const MFnSkinCluster& skin, const MObject& shape);
+    /// The record whose geometry was read from a shape; null when there is none. Of several instances, it is
+    /// the first.
+    OzaTavoNode* FindNodeOfGeometry(const MObject& shape) const;
+    /// The same for a shape whose deformers are exported.
+    OzaTavoNode* FindBoundNode(const MObject& shape) const;
+    /// Ties no points yet.
+    KOzaLink& AddLink(const BindPoses::Member& geometry, const BindPoses::Member& node,
+                      KOzaLink::ELinkMode mode);
 
     // Blend shapes.
 
     void ExportShape(OzaTavoNode* root);
+    void SetShapeOnModels(OzaTavoNode& node, const MObject& shape, const MFnBlendShapeDeformer& deformer);
+    void AddShape(OzaTavoNode& node, const MPlug& weight, const MObject& target,
+                  KTavoWarnOnce& invalidTarget);
+    static void SetWeight(OzaTavoNode& node, int shapeIndex, const MPlug& weight);
+    /// The normals of a target as a mesh has its own: by point or by corner.
+    static void ReadTargetNormals(const MObject& target, const KOzaMesh& mesh, KOzaShape& shape);
 
     // Constraints.
 
@@ -251,6 +279,7 @@ private:
 
     /// Converts what the host tells in terms of its world, such as bind poses.
     FileWorld mWorld;
+    BindPoses mBindPoses{*this, mWorld};
 
     /// By their shaders.
     HostObjectMap<KOzaMaterial*> mMaterials;

@@ -2,13 +2,11 @@
 
 #include "host/api/mfngeometry.h"
 #include "ozafilesdk/geometry/kozanurb.h"
-#include "plugin/ozatavouserparams.h"
 #include "plugin/ozatavoutility.h"
 
 #include <algorithm>
 
 using namespace ozaplugins_200602;
-using Params = OzaTavoUserParams;
 
 // What geometry is read from.
 
@@ -24,8 +22,7 @@ static bool IsShown(const MObject& shape, MFn::Type kind) {
 /// The deformer whose input is exported in place of what the shape shows; null when there is none. Files know
 /// no wraps: the points stay as these leave them.
 static const GeometryHistory::Step* FindBinding(const GeometryHistory& history) {
-    const bool isWanted = Params::UserParamsRef()->GetBoolParam(Params::kExportBindPose);
-    return isWanted && !history.Find(MFn::kWrap) ? history.GetOldestClusterAncestor() : nullptr;
+    return history.Find(MFn::kWrap) ? nullptr : history.GetOldestClusterAncestor();
 }
 
 /// The first shape of a kind below a transform, or a later one when only that is bound; -1 when there is
@@ -55,8 +52,6 @@ bool OzaTavoExport::FindObject(const MDagPath& path, MFn::Type kind, TemporaryHo
 
     const GeometryHistory history(source.Shape);
     history.TurnOff(MFn::kBlendShape, changes);
-    if (!Params::UserParamsRef()->GetBoolParam(Params::kExportBindPose))
-        return true;
     if (history.Find(MFn::kWrap)) {
         const MString name = MFnDagNode(source.Shape).fullPathName();
         Warn({sgWrapDeformer_A + OzaTavoUtility::MakeItReadable(name.asChar()), sgWrapDeformer_B},

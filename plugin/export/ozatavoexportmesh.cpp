@@ -2,6 +2,7 @@
 
 #include "host/api/mfngeometry.h"
 #include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/ozatavouserparams.h"
 
@@ -69,6 +70,39 @@ void OzaTavoExport::WriteNodeMesh(const MFnMesh& shape, OzaTavoNode& node, const
     WritePolygons(undeformed, mesh, hasHardEdges ? &normals.mDirectArray : nullptr);
     SetVertexColors(mesh, shape);
     SetMeshMaterials(shape, node);
+}
+
+void OzaTavoExport::ReadTargetNormals(const MObject& target, const KOzaMesh& mesh, KOzaShape& shape) {
+    const MFnMesh source(target);
+    auto& normals = shape.GetOrCreateLayer(0)->GetOrCreate<KOzaLayerElementNormal>();
+    normals.mMappingMode = mesh.GetNormalsMappingMode();
+    const auto addOfPoint = [&](int point) {
+        MVector normal;
+        source.getVertexNormal(point, normal);
+        normals.mDirectArray.Add(ToVector4(normal));
+    };
+    if (normals.mMappingMode != KOzaLayerElement::eByPolygonVertex) {
+        for (int i = 0; i < mesh.GetControlPointsCount(); ++i)
+            addOfPoint(i);
+        return;
+    }
+
+    // Where the target has other polygons, a corner gets the normal of its point.
+    MVectorArray allNormals;
+    source.getNormals(allNormals);
+    MDagPath path;
+    source.getPath(path);
+    MItMeshPolygon polygon(path);
+    for (int i = 0; i < mesh.GetPolygonCount(); ++i, polygon.next())
+        for (int corner = 0; corner < mesh.GetPolygonSize(i); ++corner) {
+            const int point = mesh.GetPolygonVertex(i, corner);
+            const bool isSame = !polygon.isDone() && polygon.vertexIndex(corner) == point;
+            const unsigned normal = isSame ? unsigned(polygon.normalIndex(corner)) : allNormals.length();
+            if (normal < allNormals.length())
+                normals.mDirectArray.Add(ToVector4(allNormals[normal]));
+            else
+                addOfPoint(point);
+        }
 }
 
 // Hard edges.

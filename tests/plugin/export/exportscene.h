@@ -1,5 +1,6 @@
 #pragma once
 
+#include "host/api/mfnanimcurve.h"
 #include "host/api/mfnset.h"
 #include "host/windows.h"
 #include "kbaselib/klib.h"
@@ -9,6 +10,7 @@
 #include "tests/host/sheet.h"
 #include "tests/plugin/hostscene.h"
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -43,6 +45,30 @@ protected:
         return text.str();
     }
 
+    /// A curve with a key at each second, in radians, centimetres or plain numbers.
+    static MFnAnimCurve Key(const MPlug& plug, std::initializer_list<double> values) {
+        MFnAnimCurve curve;
+        curve.create(plug);
+        double second = 0;
+        for (const double value : values)
+            curve.addKey(MTime(second++, MTime::kSeconds), value);
+        return curve;
+    }
+    static MFnAnimCurve Key(const char* node, const char* attribute, std::initializer_list<double> values) {
+        return Key(FindPlug(node, attribute), values);
+    }
+
+    /// A surface of 7 x 4 points, whose first direction goes round.
+    static void MakeTube(const std::string& name, MFnNurbsSurface::Form form) {
+        MPointArray points;
+        for (int i = 0; i < 28; ++i)
+            points.append({std::cos(i / 4 % 4 * 1.5), std::sin(i / 4 % 4 * 1.5), double(i % 4), 1});
+        MFnNurbsSurface surface;
+        const MObject tube = surface.create(points, {-2, -1, 0, 1, 2, 3, 4, 5, 6}, {0, 0, 0, 1, 1, 1}, 3, 3,
+                                            form, MFnNurbsSurface::kOpen, false);
+        MFnDependencyNode(tube).setName(name);
+    }
+
     /// A shader that these shapes or polygons show.
     static void MakeShader(const char* name, std::initializer_list<const char*> shown) {
         MFnPhongShader shader;
@@ -72,6 +98,17 @@ protected:
         KOzaScene* scene = reader.CreateKOzaScene();
         EXPECT_TRUE(importer->Import(*scene)) << importer->GetLastErrorString();
         return *scene;
+    }
+    /// The same for each form that a scene file can have.
+    template <typename Check> void LoadEveryForm(Check check) {
+        for (const char* version : {"OZA200602_KV75", "OZA53_KV55"})
+            for (const bool isText : {false, true}) {
+                SCOPED_TRACE(std::string(version) + (isText ? " as text" : ""));
+                Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
+                Set(Params::kAsciiOza, isText);
+                Export();
+                check(Load());
+            }
     }
     /// An exported node; null when there is none.
     KOzaNode* FindExported(const char* name) const {

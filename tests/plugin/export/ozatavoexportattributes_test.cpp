@@ -7,16 +7,7 @@ using namespace ozaplugins_200602;
 
 namespace {
 
-class OzaTavoExportAttributesTest : public ExportScene {
-protected:
-    static void Key(const char* node, const char* attribute, std::initializer_list<double> values) {
-        MFnAnimCurve curve;
-        curve.create(FindPlug(node, attribute));
-        double time = 0;
-        for (const double value : values)
-            curve.addKey(MTime(time++, MTime::kSeconds), value);
-    }
-};
+class OzaTavoExportAttributesTest : public ExportScene {};
 
 } // namespace
 

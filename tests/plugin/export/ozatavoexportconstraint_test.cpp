@@ -32,17 +32,6 @@ protected:
                 std::to_string(index++) + "]." + input);
         Run("connectAttr " + std::string(name) + "." + from + " " + to);
     }
-    static MFnAnimCurve Key(const char* node, const char* attribute, std::initializer_list<double> values) {
-        return Key(FindPlug(node, attribute), values);
-    }
-    static MFnAnimCurve Key(const MPlug& plug, std::initializer_list<double> values) {
-        MFnAnimCurve curve;
-        curve.create(plug);
-        double time = 0;
-        for (const double value : values)
-            curve.addKey(MTime(time++, MTime::kSeconds), value);
-        return curve;
-    }
 
     template <typename Constraint> Constraint& GetOnly() {
         KOzaScene& scene = Export();

@@ -71,7 +71,7 @@ TEST_F(OzaTavoExportGeometryTest, BoundMeshesAreReadAsTheyBegan) {
         Set(Params::kExportBindPose, hasBindPose);
         Export();
         const KOzaNode& sheet = *FindExported("sheet");
-        EXPECT_TRUE(GetPoint(sheet, 4) == KOzaVector4(1, 0, hasBindPose ? 1 : 6, 1));
+        EXPECT_TRUE(GetPoint(sheet, 4) == KOzaVector4(1, 0, 1, 1));
         EXPECT_EQ(sheet.GetMesh()->GetPolygonCount(), 4);
     }
 }
@@ -186,28 +186,15 @@ TEST_F(OzaTavoExportGeometryTest, SurfacesKeepTheirKnotsAndPoints) {
 
 TEST_F(OzaTavoExportGeometryTest, EveryFormOfFileHasTheSameGeometry) {
     MakeHardSheet("sheet");
-    MPointArray points;
-    for (int i = 0; i < 28; ++i)
-        points.append({std::cos(i / 4), std::sin(i / 4), double(i % 4), 1});
-    const MDoubleArray ring{-2, -1, 0, 1, 2, 3, 4, 5, 6}, open{0, 0, 0, 1, 1, 1};
-    MFnNurbsSurface surface;
-    MFnDependencyNode(
-        surface.create(points, ring, open, 3, 3, MFnNurbsSurface::kPeriodic, MFnNurbsSurface::kOpen, false))
-        .setName("tube");
+    MakeTube("tube", MFnNurbsSurface::kPeriodic);
     Set(Params::kExportHardEdges, true);
-    for (const char* version : {"OZA200602_KV75", "OZA53_KV55"})
-        for (const bool isText : {false, true}) {
-            Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
-            Set(Params::kAsciiOza, isText);
-            Export();
-            const KOzaNode& root = *Load().GetRootNode();
-            for (const char* name : {"sheet", "tube"}) {
-                const KOzaGeometry& written = *FindExported(name)->GetGeometry();
-                const KOzaNode& read = *root.FindChild(name);
-                ASSERT_EQ(read.GetGeometry()->GetControlPointsCount(), written.GetControlPointsCount());
-                for (int i = 0; i < written.GetControlPointsCount(); ++i)
-                    EXPECT_TRUE(GetPoint(read, i) == written.GetControlPoints()[i])
-                        << version << isText << name << i;
-            }
+    LoadEveryForm([this](const KOzaScene& scene) {
+        for (const char* name : {"sheet", "tube"}) {
+            const KOzaGeometry& written = *FindExported(name)->GetGeometry();
+            const KOzaNode& read = *scene.GetRootNode()->FindChild(name);
+            ASSERT_EQ(read.GetGeometry()->GetControlPointsCount(), written.GetControlPointsCount());
+            for (int i = 0; i < written.GetControlPointsCount(); ++i)
+                EXPECT_TRUE(GetPoint(read, i) == written.GetControlPoints()[i]) << name << i;
         }
+    });
 }
