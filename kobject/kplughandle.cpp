@@ -15,10 +15,18 @@ struct EntryBlock {
     KHdlEntry Entries[kEntriesPerBlock];
 };
 
-// Never given back: handles and plugs may outlive any stop of the library.
+// Handles and plugs may outlive any stop of the library.
 constinit EntryBlock* gBlocks = nullptr;
 constinit KHdlEntry* gFirstFree = nullptr;
 constinit int gPlugSystemStarts = 0;
+
+/// Runs behind the destructors of all static objects, also when a plug-in that holds this code is unloaded.
+[[gnu::destructor(101)]] void DeleteBlocks() {
+    while (EntryBlock* block = gBlocks) {
+        gBlocks = block->Next;
+        delete block;
+    }
+}
 
 void PutOnFreeList(KHdlEntry& entry) {
     entry.Identifier = KHdlEntry::kDeadIdentifier;

@@ -23,8 +23,8 @@ struct KHdlEntry {
 
 /// The process-wide pool of handle entries.
 ///
-/// Its blocks stay for the life of the process, so a handle or plug that outlives a stop of the library still
-/// points at memory that tells it the truth; the stop marks every entry dead.
+/// Its blocks stay as long as this code is loaded, so a handle or plug that outlives a stop of the library
+/// still points at memory that tells it the truth; the stop marks every entry dead.
 class KHdlManager {
 public:
     K_SDK_ALLOCATED

@@ -86,7 +86,11 @@ OZA_SWITCH_OPTIONS(MAKE_CLASS)
 
 #define MAKE_ROW(name, parameter, tickedValue, checkBox, label)                                              \
     {{"OZA" #name, Command##name::creator}, Params::parameter, checkBox, label, tickedValue},
-const SwitchOption kSwitchOptions[] = {OZA_SWITCH_OPTIONS(MAKE_ROW)};
+const SwitchOption kSwitchOptions[] = {
+    OZA_SWITCH_OPTIONS(MAKE_ROW)
+    // Only the import window sets this one.
+    {{}, Params::kImportForceWeightNormalize, "OZAIMPORTFORCEWEIGHTNORMALIZE", "Pre-normalize weights", true},
+};
 #undef MAKE_ROW
 
 /// The number of the word that a text is, whatever its case; -1 when it is none of them.
@@ -170,7 +174,8 @@ std::vector<PluginCommand> MakeOptionCommands() {
         {"OZAExportReplacePivotsByNulls", CommandExportReplacePivotsByNulls::creator},
     };
     for (const SwitchOption& option : kSwitchOptions)
-        commands.push_back(option.command);
+        if (option.command.name)
+            commands.push_back(option.command);
     return commands;
 }
 

@@ -6,15 +6,16 @@
 
 /// A script command that the plug-in offers.
 struct PluginCommand {
-    const char* name;
-    MFnPlugin::Creator creator;
+    const char* name = nullptr;
+    MFnPlugin::Creator creator = nullptr;
 };
 
 /// The commands that set one option each, "OZAImportMode -v merge". They change the user parameters in memory
 /// only.
 std::span<const PluginCommand> GetOptionCommands();
 
-/// An option that is on or off: the command that sets it and the check box that the windows show for it.
+/// An option that is on or off: the command that sets it, if there is one, and the check box that the windows
+/// show for it.
 struct SwitchOption {
     PluginCommand command;
     /// Its id in OzaTavoUserParams.

@@ -49,13 +49,24 @@ MString MakeImportModeButtons() {
     return statements;
 }
 
+/// Which of three radio buttons is chosen, by the script variables of the first two.
+static std::optional<int> AskChoice(const char* first, const char* second) {
+    const auto isFirst = Ask<int>(MString("radioButton -q -sl ") + first);
+    const auto isSecond = Ask<int>(MString("radioButton -q -sl ") + second);
+    if (!isFirst || !isSecond)
+        return std::nullopt;
+    return *isFirst ? 0 : *isSecond ? 1 : 2;
+}
+
 void StoreImportMode() {
-    const auto isExclusiveMerge = Ask<int>("radioButton -q -sl $rb1_ExclusiveMerge");
-    const auto isNewScene = Ask<int>("radioButton -q -sl $rb2_AddToNewScene");
-    if (isExclusiveMerge && isNewScene)
-        Params::UserParamsRef()->SetImportType(*isExclusiveMerge ? Params::kExclusiveMerge
-                                               : *isNewScene     ? Params::kCreate
-                                                                 : Params::kMerge);
+    constexpr Params::ELoadMode kModes[] = {Params::kExclusiveMerge, Params::kCreate, Params::kMerge};
+    if (const auto choice = AskChoice("$rb1_ExclusiveMerge", "$rb2_AddToNewScene"))
+        Params::UserParamsRef()->SetImportType(kModes[*choice]);
+}
+
+void StoreQuaternionMode() {
+    if (const auto choice = AskChoice("$rb1_Quaternion", "$rb2_Euler"))
+        Params::UserParamsRef()->SetQuaternionImportType(Params::EQuaternioImportMode(*choice));
 }
 
 MString MakeResamplingRateRow(const MString& window, bool import) {

@@ -27,6 +27,8 @@ void StoreCheckBox(int parameter);
 /// The choice between merging and a new scene.
 MString MakeImportModeButtons();
 void StoreImportMode();
+/// What becomes of quaternion rotations.
+void StoreQuaternionMode();
 
 /// The resampling rate with its label, in a row of its own.
 MString MakeResamplingRateRow(const MString& window, bool import);

@@ -9,6 +9,9 @@
 /// Prints a failed status and, unless it is null, the message. A success prints nothing.
 void DebugCheckStatus(const MStatus& status, const char* message);
 
+/// What an import or export answers that found no memory.
+inline MStatus MakeMemoryError() { return {MStatus::kFailure, "Out of memory"}; }
+
 // An export of selected nodes works on two lists: the nodes to export, and among them the added parents,
 // which are there for their place in the hierarchy alone and leave out their shapes. A node that is wanted
 // for its own sake is never among the added parents, in whatever order nodes are selected.

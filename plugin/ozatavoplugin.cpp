@@ -5,6 +5,7 @@
 #include "plugin/batchwindow.h"
 #include "plugin/dxfoptions.h"
 #include "plugin/exportcommand.h"
+#include "plugin/importcommand.h"
 #include "plugin/optioncommands.h"
 #include "plugin/ozatavotranslators.h"
 #include "plugin/ozatavouserparams.h"
@@ -31,9 +32,11 @@ std::vector<PluginCommand> GetCommands() {
         {"OZABatchDialog", CommandBatchDialog::creator},
         {"OZASetUserParams", CommandSetUserParams::creator},
         {"OZAExport", CommandExport::creator},
+        {"OZAImport", CommandImport::creator},
+        {"OZARead", CommandRead::creator},
     };
-    const auto options = GetOptionCommands();
-    commands.insert(commands.end(), options.begin(), options.end());
+    for (const auto& more : {GetTakeQueries(), GetOptionCommands()})
+        commands.insert(commands.end(), more.begin(), more.end());
     return commands;
 }
 
@@ -115,8 +118,10 @@ MStatus uninitializePlugin(MObject object) {
         plugin.deregisterCommand(command.name);
     plugin.deregisterCommand(kDxfOptions.name);
 
+    CommandImportBase::CloseFile();
     OzaTavoUserParams::FreeUserParams();
-    // What exports leave for the next one: a new handler has the memory that they hold back released.
+    // What exports and imports leave for the next one: a new handler has the memory that they hold back
+    // released.
     ozaplugins_200602_KBaselib::KGetGlobalProgress()->Destroy(false);
     ozaplugins_200602::SetFreeHandler(std::free);
     return status;

@@ -1,19 +1,11 @@
 #include "plugin/export/fileworld.h"
 
 #include "ozafilesdk/nodes/kozanodewalk.h"
-#include "plugin/optioncontrols.h"
-#include "plugin/ozatavouserparams.h"
-
-#include <cmath>
+#include "plugin/worldtransform.h"
 
 using namespace ozaplugins_200602;
 
-FileWorld::FileWorld() : mIsZUp(Ask<MString>("upAxis -q -axis").value_or("y") == "z") {
-    double scale = OzaTavoUserParams::UserParamsRef()->GetMasterScale(false);
-    if (scale == 0 || !std::isfinite(scale))
-        scale = 1;
-    mMatrix.SetTRS({}, {mIsZUp ? -90.0 : 0.0, 0, 0, 0}, {scale, scale, scale, 0});
-}
+FileWorld::FileWorld() : mMatrix(MakeWorldTransform(false)), mIsZUp(IsHostZUp()) {}
 
 KOzaMatrix FileWorld::ConvertMatrix(const KOzaMatrix& hostWorld) const {
     return KOzaMatrix(mMatrix) * hostWorld;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plugin/export/temporaryhostchanges.h"
+#include "plugin/temporaryhostchanges.h"
 
 /// What the geometry of a shape goes through before the shape shows it: deformers and smoothing operators.
 /// What only feeds one of these is no part of it, such as a blend target with deformers of its own.

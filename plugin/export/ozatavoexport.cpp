@@ -23,8 +23,6 @@ using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 using Params = OzaTavoUserParams;
 
-static MStatus MakeMemoryError() { return {MStatus::kFailure, "Out of memory"}; }
-
 // The whole.
 
 MStatus OzaTavoExport::Export(const char* fileName, KOzaExporter::EFileFormat format) {
@@ -112,36 +110,18 @@ MStatus OzaTavoExport::FindSelection() {
     return MStatus::kSuccess;
 }
 
-void OzaTavoExport::LogWarning(std::initializer_list<KString> lines) {
-    const KString* first = lines.begin();
-    for (const KString& line : lines)
-        *mLog += &line == first ? KString(sgExportWarning) + ": " + line : line;
-    *mLog += "";
+OzaTavoWarnings OzaTavoExport::GetWarnings() const {
+    return {*mLog, Params::kExportShowUI, KString(sgExportWarning) + ": "};
 }
+
+void OzaTavoExport::LogWarning(std::initializer_list<KString> lines) { GetWarnings().Log(lines); }
 
 void OzaTavoExport::Warn(std::initializer_list<KString> lines, KTavoWarnOnce* once) {
-    LogWarning(lines);
-    if (once && once->mWasShown)
-        return;
-    KString message;
-    for (const KString& line : lines)
-        message += line + "\\n";
-    message += "\\n";
-    if (once) {
-        once->mWasShown = true;
-        message += once->mNote;
-    }
-    ShowWarning(message);
+    GetWarnings().Warn(sgExportWarning, lines, once);
 }
 
-void OzaTavoExport::ShowWarning(const KString& message) {
-    if (!Params::UserParamsRef()->GetBoolParam(Params::kExportShowUI))
-        return;
-    OzaTavoConfirmDialog dialog;
-    dialog.Title(sgExportWarning);
-    dialog.Message(message);
-    dialog.Button(0, sgOK);
-    dialog.Pop();
+void OzaTavoExport::ShowWarning(const KString& message) const {
+    GetWarnings().ShowDialog(sgExportWarning, message);
 }
 
 // What is there for the export alone.

@@ -2,7 +2,6 @@
 
 #include "host/api/miterators.h"
 #include "host/api/mselection.h"
-#include "kbaselib/klogfile.h"
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/io/kozapluginbase.h"
 #include "ozafilesdk/kozaexporter.h"
@@ -12,6 +11,7 @@
 #include "plugin/export/geometryhistory.h"
 #include "plugin/export/layermapping.h"
 #include "plugin/ozatavosdkmanager.h"
+#include "plugin/ozatavowarnings.h"
 
 #include <initializer_list>
 #include <optional>
@@ -53,13 +53,6 @@ struct KTavoExportCameraInfo {
     MObject mLookAtObject;
     /// The camera's shape; null when the path shows no camera.
     MObject mCameraObject;
-};
-
-/// Shows a kind of warning to the user once only. Later ones of the kind stand in the log alone, and the
-/// dialog says so with its note.
-struct KTavoWarnOnce {
-    const char* mNote;
-    bool mWasShown = false;
 };
 
 /// One export: builds a scene of the SDK from what the host shows, or from what is selected there, and writes
@@ -112,7 +105,9 @@ public:
 private:
     // The whole.
 
-    void ShowWarning(const KString& message);
+    OzaTavoWarnings GetWarnings() const;
+    /// A dialog alone, for what the log tells in more detail.
+    void ShowWarning(const KString& message) const;
     MStatus BuildScene();
     MStatus WriteOzaFile(const char* fileName, KOzaExporter::EFileFormat format);
     MStatus FindSelection();

@@ -1,4 +1,4 @@
-#include "plugin/export/temporaryhostchanges.h"
+#include "plugin/temporaryhostchanges.h"
 
 #include "host/api/mglobal.h"
 
@@ -85,11 +85,23 @@ bool TemporaryHostChanges::SetValue(const MPlug& plug, double value) {
         return false;
     if (present == value)
         return true;
+    if (!Free(plug))
+        return false;
+    if (mChanges.back().Plug.setValue(value))
+        return true;
+    PutBackLast();
+    return false;
+}
+
+bool TemporaryHostChanges::Free(const MPlug& plug) {
+    double present;
+    if (plug.getValue(present).error())
+        return false;
 
     // What was done so far is noted at each step, and taken back when one fails.
     Change& change = mChanges.emplace_back();
     change.Plug = plug;
-    if (Free(change) && change.Plug.setValue(value)) {
+    if (Release(change)) {
         change.Value = present;
         return true;
     }
@@ -97,7 +109,7 @@ bool TemporaryHostChanges::SetValue(const MPlug& plug, double value) {
     return false;
 }
 
-bool TemporaryHostChanges::Free(Change& change) {
+bool TemporaryHostChanges::Release(Change& change) {
     change.Locked = Unlock(change.Plug);
 
     MStatus status;
@@ -130,7 +142,7 @@ void TemporaryHostChanges::PutBackLast() {
     if (!PutBack(change)) {
         const MString name =
             change.Node.isNull() ? change.Plug.name() : MFnDependencyNode(change.Node).name();
-        MStatus(MStatus::kFailure, "can't be put back after the export").perror(name);
+        MStatus(MStatus::kFailure, "can't be put back").perror(name);
     }
     mChanges.pop_back();
 }

@@ -5,8 +5,9 @@
 
 #include <optional>
 
-/// What an export changes in the user's scene to read it: values and nodes for the time being. All of it is
-/// put back when this object ends, last change first, also when a call of the host fails on the way.
+/// What a transfer changes in the user's scene for the time being: an export to read it, an import to bind
+/// skins. All of it is put back when this object ends, last change first, also when a call of the host fails
+/// on the way.
 ///
 ///     TemporaryHostChanges changes;
 ///     changes.SetValue(MFnDependencyNode(blendShape).findPlug("envelope"), 0);
@@ -21,6 +22,9 @@ public:
     /// Gives a plug a number; one that is locked, or that something drives, is freed meanwhile. False, and no
     /// change, when the host refuses.
     bool SetValue(const MPlug& plug, double value);
+    /// Takes off what drives or locks the plug of a number, which then keeps its present value until anybody
+    /// gives it another. That, too, is put back.
+    bool Free(const MPlug& plug);
     /// A node that was made for the export alone is to go.
     void DeleteLater(const MObject& node);
 
@@ -38,7 +42,7 @@ private:
         MPlugArray Locked;
     };
 
-    static bool Free(Change& change);
+    static bool Release(Change& change);
     static bool PutBack(Change& change);
     void PutBackLast();
 

@@ -1,4 +1,4 @@
-#include "plugin/export/temporaryhostchanges.h"
+#include "plugin/temporaryhostchanges.h"
 
 #include "host/api/mfnanimcurve.h"
 #include "tests/plugin/hostscene.h"

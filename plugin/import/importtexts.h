@@ -1,0 +1,42 @@
+#pragma once
+
+// What imports say in their log and in dialogs. A backslash and an n stand for a line break there.
+
+inline constexpr char sgFileImport[] = "File import: ";
+inline constexpr char sgFileImportFailed[] = "File Import Failed.";
+inline constexpr char sgImportError[] = "OZA import Error";
+inline constexpr char sgImportWarning[] = "OZA import Warning";
+/// Some dialogs begin the last word in lower case.
+inline constexpr char sgImportSmallError[] = "OZA import error";
+inline constexpr char sgImportSmallWarning[] = "OZA import warning";
+inline constexpr char sgPartlyImported[] = "Out of memory: a part of the file is missing in the scene";
+
+// The sections of an import.
+inline constexpr char sgImportingGeometry[] = "Importing geometry...";
+inline constexpr char sgImportingMaterials[] = "Importing materials...";
+inline constexpr char sgImportingAnimations[] = "Importing animations...";
+inline constexpr char sgImportingDeformations[] = "Importing deformations...";
+
+// Bind poses.
+inline constexpr char sgNoBindPose[] = "This .oza file does not contain a BindPose section. ";
+inline constexpr char sgNoBindPose_1[] =
+    "Executing the command 'Go to Bind Pose' may not give the expected results.";
+
+// Attributes that take no animation.
+inline constexpr char sgLockedAttribute[] = ": this attribute is locked. Cannot transfer ";
+inline constexpr char sgNonKeyableAttribute[] = ": this attribute is non-keyable. Cannot transfer ";
+inline constexpr char sgAnimationData[] = "animation data.";
+inline constexpr char sgData[] = "data.";
+inline constexpr char sgLockedAttribute_NOTE[] =
+    "\\n\\nNOTE: Clicking 'Unlock All' or 'Keep All Locked' will silence this dialog\\n"
+    "      until the end of the import (the affected attributes will still be printed in the log file).\\n";
+inline constexpr char sgNonKeyableAttribute_NOTE[] =
+    "NOTE: This dialog will not appear for any other non-keyable attributes.\\n"
+    "      For the list of all the non-keyable attributes detected check the\\n"
+    "      log file: ";
+
+// Blend shapes.
+inline constexpr char sgBlendShapeFailed[] = "Import of blendshape animation failed for the following nodes:";
+inline constexpr char sgBlendShapeFailed_1[] =
+    "Make sure the animation function curves exist on these nodes.";
+inline constexpr char sgBlendShapeFailed_2[] = " (Make sure each blendshape have at least a key)";

@@ -1,0 +1,233 @@
+#pragma once
+
+#include "host/api/mfnanimcurve.h"
+#include "host/api/mfngeometry.h"
+#include "kbaselib/kmatrix.h"
+#include "ozafilesdk/io/kozapluginbase.h"
+#include "ozafilesdk/kozaimporter.h"
+#include "plugin/import/importtexts.h"
+#include "plugin/ozatavosdkmanager.h"
+#include "plugin/ozatavowarnings.h"
+
+#include <optional>
+
+namespace ozaplugins_200602 {
+class KOzaConstraint;
+class KOzaLink;
+class KOzaMaterial;
+class KOzaMesh;
+class KOzaTexture;
+} // namespace ozaplugins_200602
+
+class TemporaryHostChanges;
+
+// What the stages below work on.
+using ozaplugins_200602::KFCurve;
+using ozaplugins_200602::KFCurveNode;
+using ozaplugins_200602::KgeAMatrix;
+using ozaplugins_200602::KOzaConstraint;
+using ozaplugins_200602::KOzaGeometry;
+using ozaplugins_200602::KOzaImporter;
+using ozaplugins_200602::KOzaLink;
+using ozaplugins_200602::KOzaMaterial;
+using ozaplugins_200602::KOzaMatrix;
+using ozaplugins_200602::KOzaMesh;
+using ozaplugins_200602::KOzaNode;
+using ozaplugins_200602::KOzaNurb;
+using ozaplugins_200602::KOzaPose;
+using ozaplugins_200602::KOzaScene;
+using ozaplugins_200602::KOzaTexture;
+using ozaplugins_200602::KOzaUserProperty;
+using ozaplugins_200602::KOzaVector4;
+using ozaplugins_200602::KOzaXMatrix;
+using ozaplugins_200602::KSdkVector;
+using ozaplugins_200602::KString;
+using ozaplugins_200602::KTime;
+
+/// One import: reads a file of any format that the SDK knows into the host.
+///
+///     OzaTavoImport import;
+///     import.OpenProject("scene.oza");
+///     import.SetTakeName(import.GetImporter()->GetTakeInfo(0)->mImportName);
+///     status = import.Import(nullptr);
+///
+/// The options are those of OzaTavoUserParams. Its load mode decides what becomes of the open scene: the file
+/// moves the nodes of the same names there (exclusive merge), adds what is missing as well (merge), or comes
+/// in as a whole (create), in place of the open scene when imports have a window.
+///
+/// The file goes through stages, in the order of Import: it is read, made ready in the SDK's scene, and only
+/// then built in the host. What fails before that leaves the open scene as it was. Each stage stands in a
+/// source of its own, and begins below with what the driver calls. Those that build ask OzaSdkIsMemoryLow()
+/// between two nodes, and stop then.
+class OzaTavoImport : public ozaplugins_200602::KOzaPluginImportBase {
+public:
+    /// Opens the file, in place of the one before. Fails for want of memory alone: the import tells what is
+    /// wrong with the file.
+    MStatus OpenProject(const MString& fileName);
+    /// Knows the takes of the open file; null before there is one.
+    KOzaImporter* GetImporter() const { return mImporter; }
+    /// The take to import from an OZA file.
+    void SetTakeName(const char* name) { mTakeName = name; }
+
+    /// A file imports once. The options are the importer's, or null, and stay the caller's. A failure has
+    /// been told to the user and to the log; the status tells the reason, too.
+    MStatus Import(ozaplugins_200602::KStreamOptions* options);
+
+    /// Adds a warning to the log and, when imports have a window, shows it in a dialog: a line for each text.
+    void Warn(const char* title, OzaTavoWarnings::Lines lines, KTavoWarnOnce* once = nullptr);
+    /// The same with a list of names between the texts.
+    void WarnOfNames(const char* title, OzaTavoWarnings::Lines lines, const KSdkVector<KString>& names,
+                     OzaTavoWarnings::Lines moreLines = {});
+
+    OzaTavoSdkManager& GetManager() { return *mManager; }
+    KOzaScene& GetScene() const { return *mScene; }
+
+    // Curves: all motion goes this way. Each value is divided by the divisor, and slopes follow the type of
+    // the host's curve. The file's own curve may change: keys at one time are moved apart.
+
+    /// Gives an attribute the keys of a curve, in place of those that it has. Where a character node animates
+    /// the attribute, that node gets them. A curve without keys changes nothing but a lock.
+    ///
+    /// The user decides about attributes that are locked. Fails when the attribute is missing or takes no
+    /// keys.
+    MStatus SetTavoCurve(const MFnDependencyNode& node, const char* attribute, KFCurve& curve,
+                         MFnAnimCurve::AnimCurveType type, double divisor);
+    MStatus SetTavoCurve(const MPlug& plug, KFCurve& curve, MFnAnimCurve::AnimCurveType type, double divisor);
+    /// The same for a curve of the host, which exists whatever it drives. A curve without keys leaves it one
+    /// key at time 0, if it has any.
+    MStatus SetTavoCurve(MFnAnimCurve& hostCurve, KFCurve& curve, MFnAnimCurve::AnimCurveType type,
+                         double divisor);
+    /// Whether another value than the time drives the plug, and the user protects such keys.
+    static bool HasProtectedDriver(const MPlug& plug);
+
+private:
+    // The whole.
+
+    MStatus ReadScene(ozaplugins_200602::KStreamOptions* options);
+    MStatus PrepareScene();
+    MStatus BuildHostScene();
+    void DestroyScene();
+
+    // The file's scene, ready for the host.
+
+    /// Whether transforms are told as in old versions of OZA files.
+    bool IsOldVersion() const;
+    void MakeMissingBindPoses();
+    void SetTake();
+    void ConvertPivots();
+    void FillTarnSelNodeArray();
+    void ReplaceReservedCameras();
+    void GiveHostNames();
+    void ReplaceNullsUsedAsLinks();
+    void SetPlaybackRange();
+    void SetDeferredTexts();
+    void DisplayBlendShapeImportWarningDialog();
+
+    // Pivots and rotation spaces.
+
+    void CheckBadScale();
+    void ValidatePreAndPostJoints(KOzaNode* root);
+    void EnablePivotUse(KOzaNode* root);
+    void RemoveRotationPivotOnNotPresentNode(KOzaNode* root);
+    void SetTavoPivotsRecursive(KOzaNode* root);
+
+    // The world transform.
+
+    void ComputeWorldTransform(KgeAMatrix& matrix) override;
+    void PropagateWorldTransformToChildrenOf(KOzaNode* root);
+    void MergeMeshOnNormalPerPolyVertex(KOzaNode* root);
+
+    // The host's nodes, with their user properties.
+
+    void ImportGeometry();
+    void ImportGeometry(OzaTavoNode* node);
+    void CreateSkeletonGeometry(OzaTavoNode& node, int type);
+    void CreateNullGeometry(OzaTavoNode& node);
+    void CreateJointGeometry(OzaTavoNode& node);
+    void CreateZelEffectorGeometry(OzaTavoNode& node);
+    /// Makes a namespace current. Answers whether it is new.
+    bool createNameSpace(const KString& nameSpace, bool keepCurrent);
+
+    void CreateMeshGeometry(OzaTavoNode& node);
+    void CreateNurbGeometry(OzaTavoNode& node);
+    bool SetVertexColors(const KOzaMesh& mesh, MFnMesh& hostMesh);
+
+    void CreateLightGeometry(OzaTavoNode& node);
+    void CreateCameraGeometry(OzaTavoNode& node);
+
+    void AddUserProperties(const MFnTransform& transform, OzaTavoNode& node);
+    void AddUserProperty(KOzaUserProperty& property, const MFnTransform& transform, OzaTavoNode& node);
+
+    // Materials and textures.
+
+    void BuildMaterialInformation(KOzaNode* root);
+
+    // Constraints.
+
+    /// They come with new scenes only.
+    static bool AreConstraintsWanted();
+    void ImportConstraints();
+
+    // What moves.
+
+    void ImportAnimation(KOzaNode* root);
+    void ImportTransformAnimation(OzaTavoNode& node);
+    void ImportTransformAnimation(MFnTransform& transform, OzaTavoNode& node);
+    void SetDefaultGeometry(OzaTavoNode& node, MFnTransform& transform);
+    void ImportPivots(MFnTransform& transform, OzaTavoNode& node);
+    void ImportLimits(MFnTransform& transform, OzaTavoNode& node);
+    void ImportRotationOrder(MFnTransform& transform, OzaTavoNode& node);
+    void ImportIKSettings(OzaTavoNode& node);
+    MStatus ImportAnimationVisibility(OzaTavoNode& node);
+
+    MStatus ImportEffectorAnimation(OzaTavoNode& node);
+    MStatus ImportAnimationLight(OzaTavoNode& node);
+    MStatus ImportAnimationCamera(OzaTavoNode& node);
+
+    MStatus ImportUserProperties(OzaTavoNode& node);
+    void ImportShapeAnimation(OzaTavoNode& node);
+
+    // Skins, which are bound while the host stands in the bind pose.
+
+    void GoToBindPoses(TemporaryHostChanges& changes);
+    void BuildClusterInformation(KOzaNode* root);
+    void BuildWeightedDeformers(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
+    void BuildRigidBinding(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
+    void BuildSmoothBinding(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
+
+    // These come with the file. The manager owns the importer, the scene and all in it.
+    std::optional<OzaTavoSdkManager> mManager;
+    KOzaImporter* mImporter = nullptr;
+    /// Written when the import ends.
+    std::optional<ozaplugins_200602::OzaLogFile> mLog;
+    KString mTakeName;
+
+    // These exist while Import runs.
+    KOzaScene* mScene = nullptr;
+    OzaTavoNode* mRoot = nullptr;
+
+    /// The nodes that the host is to have, in the order of the file.
+    KSdkVector<OzaTavoNode*> mNodes;
+    /// OZA files of old versions tell pre- and post-rotations in another way.
+    bool mIsOldFile = false;
+    /// The time that the host shows: there its nodes get their values.
+    KTime mHostCurrentTime;
+
+    /// What the user wants with the animation of locked attributes.
+    enum ELockedAnswer : int { eUnlockAll = 0, eUnlockOne = 1, eKeepAllLocked = 2 };
+    bool MayUnlock(const KString& message);
+    ELockedAnswer mLockedAnswer = eUnlockOne;
+    KTavoWarnOnce mNonKeyableWarning;
+
+    /// Texts of string attributes, which are set when everything is built.
+    struct DeferredText {
+        MPlug Plug;
+        KString Text;
+    };
+    KSdkVector<DeferredText> mDeferredTexts;
+    /// The nodes whose blend shapes took no animation, each once.
+    KSdkVector<OzaTavoNode*> mFailedBlendShapes;
+};
+
+/// Whether a node is what the host makes above a camera that looks at something: it gets no host node itself.
+bool IsCameraGroup(const KOzaNode* node);

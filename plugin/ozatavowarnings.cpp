@@ -1,0 +1,78 @@
+#include "plugin/ozatavowarnings.h"
+
+#include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavouserparams.h"
+
+#include <algorithm>
+#include <string>
+
+using namespace ozaplugins_200602;
+
+/// What dialogs take for a line break.
+static constexpr char kLineBreak[] = "\\n";
+
+static KString JoinLines(std::initializer_list<KString> lines) {
+    KString text;
+    for (const KString& line : lines)
+        text += line + kLineBreak;
+    return text;
+}
+
+/// Rows of three names. The last row is empty.
+static KString MakeNameRows(const KSdkVector<KString>& names) {
+    constexpr std::size_t kNamesInRow = 3;
+    std::string rows;
+    for (std::size_t i = 0; i < names.size() + kNamesInRow; i += kNamesInRow) {
+        rows += "        ";
+        for (std::size_t j = i; j < std::min(i + kNamesInRow, names.size()); ++j) {
+            rows += names[j].ToChars();
+            rows += j + 1 < names.size() ? ", " : "";
+        }
+        rows += kLineBreak;
+    }
+    return rows.c_str();
+}
+
+void OzaTavoWarnings::Log(Lines lines) {
+    KString start = mLogStart;
+    for (const KString& line : lines) {
+        mLog += start + line;
+        start.Empty();
+    }
+    mLog += "";
+}
+
+void OzaTavoWarnings::Warn(const char* title, Lines lines, KTavoWarnOnce* once) {
+    Log(lines);
+    if (once && once->mWasShown)
+        return;
+    KString message = JoinLines(lines) + kLineBreak;
+    if (once) {
+        once->mWasShown = true;
+        message += once->mNote;
+    }
+    ShowDialog(title, message);
+}
+
+void OzaTavoWarnings::WarnOfNames(const char* title, Lines lines, const KSdkVector<KString>& names,
+                                  Lines moreLines) {
+    for (const KString& line : lines)
+        mLog += line;
+    for (const KString& name : names)
+        mLog += name;
+    for (const KString& line : moreLines)
+        mLog += line;
+    mLog += "";
+    ShowDialog(title,
+               JoinLines(lines) + kLineBreak + MakeNameRows(names) + kLineBreak + JoinLines(moreLines));
+}
+
+void OzaTavoWarnings::ShowDialog(const char* title, const KString& message) const {
+    if (!OzaTavoUserParams::UserParamsRef()->GetBoolParam(mShowUIOption))
+        return;
+    OzaTavoConfirmDialog dialog;
+    dialog.Title(title);
+    dialog.Message(message);
+    dialog.Button(0, "Ok");
+    dialog.Pop();
+}

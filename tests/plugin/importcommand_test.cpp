@@ -1,0 +1,155 @@
+#include "ozafilesdk/kozaexporter.h"
+#include "tests/plugin/loadedplugin.h"
+
+#include <gmock/gmock.h>
+#include <sstream>
+
+using namespace ozaplugins_200602;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+class ImportCommandTest : public LoadedPlugin {
+protected:
+    ImportCommandTest() { Run("OZAImportShowUI -v false; OZAExportShowUI -v false; OZAImportMode -v merge"); }
+
+    static std::string Read(const std::filesystem::path& name) {
+        std::stringstream text;
+        text << std::ifstream(name).rdbuf();
+        return text.str();
+    }
+    static std::string Quote(const std::filesystem::path& name) { return tavo::QuoteText(name.string()); }
+
+    /// A file with two takes, the second of which lasts from 1 to 3 seconds.
+    void WriteTakes() const {
+        KOzaSdkManager manager;
+        KOzaScene* scene = manager.CreateKOzaScene();
+        KOzaNode* node = manager.CreateKOzaNode("Arm");
+        scene->GetRootNode()->AddChild(node);
+        for (const char* name : {"Walk", "Run"}) {
+            scene->CreateTake(name);
+            KOzaTakeInfo info;
+            info.mName = info.mImportName = name;
+            info.mDescription = KString("The ") + name;
+            KTime start, stop;
+            start.SetSecondDouble(name[0] == 'R' ? 1 : 0);
+            stop.SetSecondDouble(name[0] == 'R' ? 3 : 2);
+            info.mLocalTimeSpan.Set(start, stop);
+            scene->SetTakeInfo(info);
+            KFCurve* curve = node->FindTakeNode(name)->GetTranslationX();
+            curve->KeyInsertValue(start, 0);
+            curve->KeyInsertValue(stop, 5);
+        }
+        scene->SetCurrentTake("Walk");
+        KOzaExporter* exporter = manager.CreateKOzaExporter();
+        exporter->Initialize(file.c_str());
+        ASSERT_TRUE(exporter->Export(*scene)) << exporter->GetLastErrorString();
+    }
+
+    const std::filesystem::path file = directory / "a \"b\" \\n.oza";
+    const std::filesystem::path log = directory / "ozatavolog.txt";
+};
+
+} // namespace
+
+TEST_F(ImportCommandTest, AnEmptyFileChangesNothing) {
+    Run("OZAExport -f " + Quote(file));
+    const std::string before = tavo::GetScene().Write();
+    EXPECT_THAT(Run("OZAImport -f " + Quote(file)), ElementsAre("Success"));
+    EXPECT_EQ(tavo::GetScene().Write(), before);
+    EXPECT_FALSE(std::filesystem::exists(log));
+}
+
+TEST_F(ImportCommandTest, WhatCannotBeReadLeavesTheOpenSceneAlone) {
+    WriteTakes();
+    const std::string whole = Read(file);
+    const std::filesystem::path cut = directory / "cut.oza";
+    std::ofstream(cut, std::ios::binary) << whole.substr(0, whole.size() / 2);
+    const std::filesystem::path lost = directory / "lost.oza";
+
+    tavo::GetScene().CreateNode("transform", "work");
+    const std::string before = tavo::GetScene().Write();
+    for (const char* hasWindow : {"false", "true"})
+        for (const char* mode : {"add", "merge", "exmerge"})
+            for (const auto& name : {cut, lost}) {
+                Run(std::string("OZAImportShowUI -v ") + hasWindow + "; OZAImportMode -v " + mode);
+                EXPECT_THROW(Run("OZAImport -caller OZAImportDialog -f " + Quote(name)), tavo::ScriptError);
+                EXPECT_THAT(tavo::GetPrinted().back(),
+                            StartsWith("File Import Failed. " + name.string() + ": "));
+                EXPECT_EQ(tavo::GetScene().Write(), before) << name << mode;
+            }
+    EXPECT_THAT(Read(log), HasSubstr("File import: " + lost.string()));
+    EXPECT_EQ(tavo::Windows::Get().GetDialogs().size(), 6u);
+    EXPECT_EQ(tavo::Windows::Get().GetDialogs().back().title, "OZA import Error");
+}
+
+TEST_F(ImportCommandTest, AnswersAboutTheTakesOfTheFileThatIsOpen) {
+    EXPECT_THROW(Run("OZAGetTakeCount"), tavo::ScriptError);
+    EXPECT_EQ(tavo::GetPrinted().back(), "No OZA file to query. Use command OZARead first.");
+
+    WriteTakes();
+    EXPECT_THAT(Run("OZARead -f " + Quote(file)), ElementsAre("Success"));
+    EXPECT_THAT(Run("OZAGetTakeCount"), ElementsAre("2"));
+    EXPECT_THAT(Run("OZAGetTakeIndex Run"), ElementsAre("1"));
+    EXPECT_THAT(Run("OZAGetTakeName 0"), ElementsAre("Walk"));
+    EXPECT_THAT(Run("OZAGetTakeComment 1"), ElementsAre("The Run"));
+    EXPECT_THAT(Run("OZAGetTakeLocalTimeSpan 1"), ElementsAre("24", "72"));
+    const struct {
+        const char *statement, *error;
+    } rows[] = {
+        {"OZAGetTakeName -1", "No such take."},
+        {"OZAGetTakeLocalTimeSpan 2", "No such take."},
+        {"OZAGetTakeIndex run", "No such take."},
+        {"OZAGetTakeCount 1", "Use syntax: OZAGetTakeCount"},
+        {"OZAGetTakeReferenceTimeSpan", "Use syntax: OZAGetTakeReferenceTimeSpan takeindex"},
+    };
+    for (const auto& row : rows) {
+        EXPECT_THROW(Run(row.statement), tavo::ScriptError);
+        EXPECT_EQ(tavo::GetPrinted().back(), row.error);
+    }
+
+    // An import closes the file, a syntax error too.
+    Run("OZAImport -f " + Quote(file));
+    EXPECT_THROW(Run("OZAGetTakeCount"), tavo::ScriptError);
+    Run("OZARead -f " + Quote(file));
+    EXPECT_THROW(Run("OZARead " + Quote(file)), tavo::ScriptError);
+    EXPECT_THROW(Run("OZAGetTakeCount"), tavo::ScriptError);
+    Run("OZARead -f " + Quote(file)); // unloading closes it
+}
+
+TEST_F(ImportCommandTest, ThePlaybackRangeIsThatOfTheTake) {
+    WriteTakes();
+    const auto getRange = [&](const std::string& flags) {
+        tavo::GetScene().minTime = 7;
+        Run("OZAImport -f " + Quote(file) + flags);
+        return std::pair(tavo::GetScene().minTime, tavo::GetScene().maxTime);
+    };
+    EXPECT_EQ(getRange(""), std::pair(0.0, 2.0));
+    EXPECT_EQ(getRange(" -t 1"), std::pair(1.0, 3.0));
+    EXPECT_EQ(tavo::GetScene().currentTime, 1.0);
+    EXPECT_THROW(getRange(" -t 2"), tavo::ScriptError);
+    EXPECT_EQ(tavo::GetPrinted().back(), "OZAImport error: take not found.");
+    EXPECT_EQ(tavo::GetScene().minTime, 7);
+}
+
+TEST_F(ImportCommandTest, TheWindowsChoicesHoldAndItCloses) {
+    WriteTakes();
+    const std::filesystem::path other = directory / "other.oza";
+    Run("OZAExport -f " + Quote(other));
+    Run("window OZAIMPORTWINDOW; columnLayout -p OZAIMPORTWINDOW;"
+        "textScrollList -append \"No Animation.\" -append Walk -append Run -selectIndexedItem 3 OZATAKELIST;"
+        "checkBox -v false OZAIMPORTCONSTRAINTS; floatField -v 25 OZAFRAMERATEFIELD");
+
+    // Another file was read since the window was shown.
+    Run("OZARead -f " + Quote(other));
+    tavo::GetScene().minTime = 7;
+    EXPECT_THAT(Run("OZAImport -f " + Quote(file) + " -caller OZAImportDialog"), ElementsAre("Success"));
+    EXPECT_EQ(tavo::GetScene().minTime, 1);
+    EXPECT_THAT(Run("window -ex OZAIMPORTWINDOW"), ElementsAre("0"));
+    Settings settings = ReadSettings();
+    EXPECT_EQ(settings["kImportConstraints"] + settings["kImportNullsToPivot"], "01");
+    EXPECT_THAT(settings["kImportSamplingRate"], StartsWith("25"));
+}
