@@ -2,8 +2,10 @@
 #include "bench/measure.h"
 #include "bench/memory.h"
 
+#include "kfcurve/kfcurveglobal.h"
 #include "kfcurve/kfcurvekey.h"
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
+#include "ozafilesdk/motion/kozafilebiovision.h"
 #include "ozafilesdk/motion/kozafilevicon.h"
 #include "ozafilesdk/scene/kozascene.h"
 
@@ -97,13 +99,61 @@ void MeasureMarkers(const std::string& path, int frameCount) {
                  [&] { FillNewKeys(numbers); });
 }
 
+// Figures.
+
+constexpr int kJointCount = 20;
+
+/// A chain of joints, each with a bone 10 long, at 30 frames a second.
+void MakeFigureFile(const std::string& path, int frameCount) {
+    KOzaFileBiovision file;
+    file.Open(path.c_str(), "w");
+    for (int i = 0; i < kJointCount; ++i)
+        file.PrintJointBegin(KString("Joint") + i, i == 0, {0, 10, 0, 0}, i, true);
+    file.PrintJointEndSite({0, 10, 0, 0}, kJointCount);
+    for (int i = kJointCount - 1; i >= 0; --i)
+        file.PrintJointEnd(i);
+    file.PrintMotionHeader(frameCount, 1.0 / 30);
+    for (int frame = 0; frame < frameCount; ++frame) {
+        for (int i = 0; i < kJointCount; ++i) {
+            const double angles[] = {40 * std::sin(frame * 0.01 + i), 20 * std::cos(frame * 0.02), 12.3456};
+            const double place[] = {frame * 0.1, 95.0, 0.0};
+            file.PrintMotion(i == 0, place, angles, true);
+        }
+        file.PrintMotionFrameEnd();
+    }
+    file.Close();
+}
+
+void ReadNumbers(const std::string& path) {
+    ozaplugins_200602_KBaselib::KTextFile file("numbers", " \t\r\n", "", true, false);
+    file.Open(path.c_str(), "r");
+    double sum = 0.0;
+    do {
+        for (double number; file.GetDouble(number, 1.0);)
+            sum += number;
+    } while (file.NextLine());
+    std::printf("%s", sum == 0.0 ? "?" : "");
+}
+
+/// What is then done to the keys takes as long in all formats.
+void MeasureFigures(const std::string& path, int frameCount) {
+    std::printf("BVH, %d joints, %d frames\n", kJointCount, frameCount);
+    MakeFigureFile(path, frameCount);
+    KFCURVE_SetRotationFilterToApply(0);
+    KFCURVE_SetUseConstantKeyReducer(false);
+    ReadAndWrite(path, KOzaExporter::eBiovisionBvh, double(kJointCount) * frameCount, "    its numbers alone",
+                 [&] { ReadNumbers(path); });
+}
+
 } // namespace
 
-/// Reading is to take at most three times as long as its standard, and the keys of the markers take 800 MB in
-/// the larger case.
+/// Reading markers is to take at most three times as long as its standard, and reading figures ten times. The
+/// keys of the markers take 800 MB in the larger case.
 int main() {
     const BenchFolder folder;
     Memory::Begin();
     for (const int frameCount : {15625, 31250})
         MeasureMarkers(folder / "markers.c3d", frameCount);
+    for (const int frameCount : {54000, 108000})
+        MeasureFigures(folder / "figure.bvh", frameCount);
 }

@@ -1,10 +1,13 @@
 // Converts a scene file into any other format: convertscene boat.oza boat.obj. The extensions tell the
-// formats.
+// formats. AMC files need the skeleton of an ASF file: one is read before them, convertscene walk.asf
+// walk.amc walk.c3d, or written beside them.
 
 #include "kbaselib/kpath.h"
+#include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/kozaimporter.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
+#include "ozafilesdk/scene/kozaglobaltimesettings.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <cstdio>
@@ -21,12 +24,60 @@ static bool Report(KOzaIO& io, bool isDone) {
     return isDone;
 }
 
-static bool Read(KOzaScene& scene, const char* path) {
-    KOzaImporter* importer = scene.GetSdkManager().CreateKOzaImporter();
-    return Report(*importer, importer->Initialize(path) && importer->Import(scene));
+/// The options of recorded motion; null for those of other formats.
+static KStreamOptionsMotion* GetMotionOptions(KStreamOptions* options) {
+    const bool isMotion = options && options->Is(KStreamOptionsMotion::ClassId);
+    return isMotion ? static_cast<KStreamOptionsMotion*>(options) : nullptr;
 }
 
-static bool Write(KOzaScene& scene, const char* path) {
+/// Keeps what a motion file leaves for the next one: its frames, and the skeleton of an ASF file.
+static void Keep(KStreamOptionsMotion& kept, KStreamOptionsMotion& options) {
+    KObject* skeleton = options.GetASFScene();
+    if (skeleton != kept.GetASFScene())
+        kept.Reset();
+    options.SetASFScene(skeleton, false);
+    kept.SetASFScene(skeleton, true);
+    static_cast<KTakeFrames&>(kept) = options;
+}
+
+static bool Read(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept) {
+    KOzaImporter* importer = scene.GetSdkManager().CreateKOzaImporter();
+    if (!importer->Initialize(path))
+        return Report(*importer, false);
+    KStreamOptions* options = importer->GetImportOptions(KOzaImporter::eParseFile);
+    KStreamOptionsMotion* motion = GetMotionOptions(options);
+    if (motion)
+        motion->SetASFScene(kept.GetASFScene(), false);
+    const bool isRead = Report(*importer, importer->Import(scene, motion));
+    if (motion)
+        Keep(kept, *motion);
+    importer->ReleaseImportOptions(options);
+    return isRead;
+}
+
+/// Writers of motion take the selected nodes, in the frames that the options say: here all nodes but the one
+/// that an import hangs them on, and the current take.
+static void ChooseMotion(KOzaScene& scene, const KStreamOptionsMotion& kept, KStreamOptionsMotion& options) {
+    KOzaNode* root = scene.GetRootNode();
+    root->SetSelected(true, true);
+    root->SetSelected(false, false);
+    KOzaNode* first = root->GetChild(0);
+    if (first && (first->GetOpticalReference() || KString(first->GetName()).Find(":reference") >= 0))
+        first->SetSelected(false, false);
+
+    if (kept.GetFrameCount() > 0)
+        options.SetTimeMode(kept.GetTimeMode(), kept.GetFrameRate());
+    else
+        options.SetTimeMode(scene.GetGlobalTimeSettings().GetTimeMode(), 0.0);
+    if (const KOzaTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName())) {
+        const KTime start = take->mLocalTimeSpan.GetStart(), stop = take->mLocalTimeSpan.GetStop();
+        options.SetStart(start);
+        options.SetFrameCount(static_cast<int>(((stop - start) / options.GetFramePeriod()).GetTicks()) + 1);
+    }
+    options.SetASFScene(kept.GetASFScene(), false);
+}
+
+static bool Write(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept) {
     using namespace ozaplugins_200602_KBaselib;
 
     int format = 0;
@@ -37,22 +88,38 @@ static bool Write(KOzaScene& scene, const char* path) {
         std::fprintf(stderr, "%s: no format has this extension\n", path);
         return false;
     }
+    if (format == KOzaExporter::eAcclaimAmc && !Write(scene, ChangeFileExtension(path, ".asf"), kept))
+        return false;
+
     KOzaExporter* exporter = scene.GetSdkManager().CreateKOzaExporter();
     exporter->Initialize(path);
     exporter->SetFileFormat(KOzaExporter::EFileFormat(format));
-    return Report(*exporter, exporter->Export(scene));
+    KStreamOptions* options = exporter->GetExportOptions();
+    KStreamOptionsMotion* motion = GetMotionOptions(options);
+    if (motion)
+        ChooseMotion(scene, kept, *motion);
+    const bool isWritten = Report(*exporter, exporter->Export(scene, motion));
+    if (motion)
+        Keep(kept, *motion);
+    exporter->ReleaseExportOptions(options);
+    return isWritten;
 }
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        std::fprintf(stderr, "convertscene INPUT OUTPUT\n");
+    if (argc < 3) {
+        std::fprintf(stderr, "convertscene INPUT... OUTPUT\n");
         return 2;
     }
     KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
     KOzaScene* scene = manager->CreateKOzaScene();
-    const bool isConverted = Read(*scene, argv[1]) && Write(*scene, argv[2]);
+    KStreamOptionsMotion kept;
+    const char* output = argv[argc - 1];
+    bool isConverted = true;
+    for (int i = 1; isConverted && i < argc - 1; ++i)
+        isConverted = Read(*scene, argv[i], kept);
+    isConverted = isConverted && Write(*scene, output, kept);
     if (isConverted)
-        std::printf("%s has the %d nodes of %s\n", argv[2], scene->GetRootNode()->GetChildCount(true),
+        std::printf("%s has the %d nodes of %s\n", output, scene->GetRootNode()->GetChildCount(true),
                     argv[1]);
     manager->DestroyKOzaSdkManager();
     return isConverted ? 0 : 1;

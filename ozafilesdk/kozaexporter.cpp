@@ -10,9 +10,13 @@
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsobj.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/motion/kozawriteracclaimamc.h"
+#include "ozafilesdk/motion/kozawriteracclaimasf.h"
 #include "ozafilesdk/motion/kozawriteradaptiveoptics.h"
 #include "ozafilesdk/motion/kozawriterascension.h"
+#include "ozafilesdk/motion/kozawriterbiovision.h"
 #include "ozafilesdk/motion/kozawriterlumivexmov.h"
+#include "ozafilesdk/motion/kozawritermotionanalysishtr.h"
 #include "ozafilesdk/motion/kozawritermotionanalysistrc.h"
 #include "ozafilesdk/motion/kozawriterpuppeteer.h"
 #include "ozafilesdk/motion/kozawritervicon.h"
@@ -68,11 +72,11 @@ constexpr Format kFormats[] = {
     {"Prismo 3DS (*.3ds)", "3ds", MakeWriter<KOzaWriter3DS>, MakeOptions<KStreamOptions3ds>},
     {"Tribo OBJ (*.obj)", "obj", MakeWriter<KOzaWriterObj>, MakeOptions<KStreamOptionsObj>},
     {"Collada (*.dae)", "dae", MakeWriter<KOzaWriterCollada>, MakeOptions<KStreamOptionsCollada>},
-    {"Biovision (*.bvh)", "bvh"},
-    {"Motion Analysis HTR (*.htr)", "htr"},
+    {"Biovision (*.bvh)", "bvh", MakeWriter<KOzaWriterBiovision>},
+    {"Motion Analysis HTR (*.htr)", "htr", MakeWriter<KOzaWriterMotionAnalysisHtr>},
     {"Motion Analysis TRC (*.trc)", "trc", MakeWriter<KOzaWriterMotionAnalysisTrc>},
-    {"Acclaim ASF (*.asf)", "asf"},
-    {"Acclaim AMC (*.amc)", "amc"},
+    {"Acclaim ASF (*.asf)", "asf", MakeWriter<KOzaWriterAcclaimAsf>},
+    {"Acclaim AMC (*.amc)", "amc", MakeWriter<KOzaWriterAcclaimAmc>},
     {"Vicon C3D (*.c3d)", "c3d", MakeWriter<KOzaWriterVicon>},
     {"Adaptive Optics AOA (*.aoa)", "aoa", MakeWriter<KOzaWriterAdaptiveOptics, false>},
     {"Superfluo MCD (*.mcd)", "mcd", MakeWriter<KOzaWriterAdaptiveOptics, true>},

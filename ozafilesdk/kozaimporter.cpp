@@ -6,9 +6,13 @@
 #include "ozafilesdk/geometryformats/kozareaderdxf.h"
 #include "ozafilesdk/geometryformats/kozareaderobj.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
+#include "ozafilesdk/motion/kozareaderacclaimamc.h"
+#include "ozafilesdk/motion/kozareaderacclaimasf.h"
 #include "ozafilesdk/motion/kozareaderadaptiveoptics.h"
 #include "ozafilesdk/motion/kozareaderascension.h"
+#include "ozafilesdk/motion/kozareaderbiovision.h"
 #include "ozafilesdk/motion/kozareaderlumivexmov.h"
+#include "ozafilesdk/motion/kozareadermotionanalysishtr.h"
 #include "ozafilesdk/motion/kozareadermotionanalysistrc.h"
 #include "ozafilesdk/motion/kozareaderpuppeteer.h"
 #include "ozafilesdk/motion/kozareadervicon.h"
@@ -51,11 +55,11 @@ constexpr Format kFormats[] = {
     {"Prismo 3DS (*.3ds)", "3ds", MakeReader<KOzaReader3DS>},
     {"Tribo OBJ (*.obj)", "obj", MakeReader<KOzaReaderObj>},
     {"COLLADA DAE (*.dae)", "dae", MakeReader<KOzaReaderCollada>},
-    {"Biovision (*.bvh)", "bvh"},
-    {"Motion Analysis (*.htr)", "htr"},
+    {"Biovision (*.bvh)", "bvh", MakeReader<KOzaReaderBiovision>},
+    {"Motion Analysis (*.htr)", "htr", MakeReader<KOzaReaderMotionAnalysisHtr>},
     {"Motion Analysis (*.trc)", "trc", MakeReader<KOzaReaderMotionAnalysisTrc>},
-    {"Acclaim ASF (*.asf)", "asf"},
-    {"Acclaim AMC (*.amc)", "amc"},
+    {"Acclaim ASF (*.asf)", "asf", MakeReader<KOzaReaderAcclaimAsf>},
+    {"Acclaim AMC (*.amc)", "amc", MakeReader<KOzaReaderAcclaimAmc>},
     {"Vicon C3D (*.c3d)", "c3d", MakeReader<KOzaReaderVicon>},
     {"Adaptive Optics AOA (*.aoa)", "aoa", MakeReader<KOzaReaderAdaptiveOptics, false>},
     {"Superfluo MCD (*.mcd)", "mcd", MakeReader<KOzaReaderAdaptiveOptics, true>},

@@ -1,8 +1,11 @@
 #include "ozafilesdk/motion/kozamotionwriter.h"
 
+#include "kbaselib/ksets.h"
 #include "ozafilesdk/motion/kozamotionframes.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozascene.h"
+
+#include <string>
 
 namespace ozaplugins_200602 {
 
@@ -69,6 +72,49 @@ KOzaNodeSampler KOzaMotionWriter::SampleSelectedNodes(KOzaScene& scene, const KS
     // Seen from itself, a node never moves.
     KOzaNode* parent = top->GetParent();
     return {parent && !top->GetOpticalReference() ? *parent : *top, nodes};
+}
+
+KOzaNode* KOzaMotionWriter::FindFigure(KOzaScene& scene, const KStreamOptionsMotion& options,
+                                       const char* format, const char* reason) {
+    KOzaNode* root = FindRootNode(scene);
+    KString message = KString("Spaces are not allowed in ") + format + " node names:";
+    if (!root)
+        Fail(eFileNotCreated, reason);
+    else if (!CheckSpaceInNodeNameRecursive(root, message))
+        Refuse(options, message);
+    else {
+        BakeAnimation(*root, options);
+        return root;
+    }
+    return nullptr;
+}
+
+KOzaNode& KOzaMotionWriter::GetFigureTop(KOzaScene& scene, KOzaNode& root,
+                                         const KStreamOptionsMotion& options) {
+    const bool isGlobal = options.GetOption(KStreamOptionsMotion::kExportFromGlobalPosition) == kOptionOn;
+    return isGlobal ? *scene.GetRootNode() : *root.GetParent();
+}
+
+bool KOzaMotionWriter::CheckWrittenNames(const KSdkVector<KString>& names, const char* format,
+                                         const char* separators, const char* signs,
+                                         const KStreamOptionsMotion& options) {
+    KCharPtrSet known;
+    known.SetCaseSensitive(true);
+    // Adding to a text itself would copy all of it for each name.
+    std::basic_string<char, std::char_traits<char>, KSdkAllocator<char>> faulty;
+    for (const KString& name : names) {
+        if (name.IsEmpty() || name.FindOneOf(separators) >= 0 || name.FindOneOf(signs) == 0 ||
+            known.FindEqual(name))
+            faulty.append("\n    ").append(name);
+        known.Add(name, 0);
+    }
+    return faulty.empty() ||
+           Refuse(options, KString("Names that ") + format + " files can't tell apart:" + faulty.c_str());
+}
+
+bool KOzaMotionWriter::Refuse(const KStreamOptionsMotion& options, const KString& text) {
+    options.MessageCallback2("Error", text, "OK", nullptr, nullptr, 0);
+    return Fail(eUnidentifiedError, text);
 }
 
 bool KOzaMotionWriter::Fail(EError error, const char* message) {

@@ -38,6 +38,19 @@ protected:
     /// world.
     KOzaNodeSampler SampleSelectedNodes(KOzaScene& scene, const KStreamOptionsMotion& options);
 
+    /// For formats of one figure: the first node to write, with its animation baked. Null leaves an error:
+    /// the reason given when there is none, or which names have blanks.
+    KOzaNode* FindFigure(KOzaScene& scene, const KStreamOptionsMotion& options, const char* format,
+                         const char* reason);
+    /// What a figure's place is seen from: its parent, unless the options ask for the world.
+    static KOzaNode& GetFigureTop(KOzaScene& scene, KOzaNode& root, const KStreamOptionsMotion& options);
+    /// Whether a reader can tell the names in a file apart: they differ, have a text, and none has a
+    /// character that separates names or begins with a sign. If not, the user hears which.
+    bool CheckWrittenNames(const KSdkVector<KString>& names, const char* format, const char* separators,
+                           const char* signs, const KStreamOptionsMotion& options);
+    /// Shows a text under "Error" and fails with it.
+    bool Refuse(const KStreamOptionsMotion& options, const KString& text);
+
     /// Leaves an error and answers false.
     bool Fail(EError error, const char* message = nullptr);
 

@@ -42,7 +42,7 @@ bool KOzaReaderAscension::LoadFileInfo() {
         }
         entry.Line = mFile->GetLineNumber();
         std::ranges::transform(&position[0], &position[3], entry.Position, ToKeyValue);
-        std::ranges::transform(&rotation[0], &rotation[4], entry.Rotation, ToKeyValue);
+        std::ranges::transform(&rotation[0], &rotation[0] + 4, entry.Rotation, ToKeyValue);
         mEntries.push_back(entry);
         if (isFirst || entry.Frame < mLowest.Frame)
             mLowest = {entry.Frame, seconds};
@@ -58,9 +58,10 @@ void KOzaReaderAscension::SortEntries() {
     std::ranges::sort(mEntries, {}, [](const KFrameEntry& entry) {
         return std::tuple(entry.Sensor, entry.Frame, -std::int64_t(entry.Line));
     });
-    const auto repeated = std::ranges::unique(
-        mEntries, {}, [](const KFrameEntry& entry) { return std::pair(entry.Sensor, entry.Frame); });
-    mEntries.erase(repeated.begin(), repeated.end());
+    const auto isSameFrame = [](const KFrameEntry& a, const KFrameEntry& b) {
+        return a.Sensor == b.Sensor && a.Frame == b.Frame;
+    };
+    mEntries.erase(std::unique(mEntries.begin(), mEntries.end(), isSameFrame), mEntries.end());
 }
 
 bool KOzaReaderAscension::ReadOptions(KStreamOptionsMotion& options) {

@@ -11,15 +11,30 @@ namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KBaselib::ExtractFileExtension;
 
+MotionTest::~MotionTest() {
+    for (KObject* skeleton : mSkeletons)
+        skeleton->Destroy();
+}
+
+void MotionTest::KeepSkeleton(KStreamOptionsMotion& options) {
+    if (options.GetASFScene() == mSkeleton)
+        return;
+    mSkeleton = options.GetASFScene();
+    mSkeletons.push_back(mSkeleton);
+    options.SetASFScene(mSkeleton, false);
+}
+
 bool MotionTest::Read(KOzaScene& scene, const std::string& path, const ChangeOptions& change) {
     KOzaImporter* importer = mManager->CreateKOzaImporter();
     importer->Initialize(path.c_str());
     auto* options = static_cast<KStreamOptionsMotion*>(importer->GetImportOptions(KOzaImporter::eParseFile));
     bool isRead = false;
     if (options) {
+        options->SetASFScene(mSkeleton, false);
         if (change)
             change(*options);
         isRead = importer->Import(scene, options);
+        KeepSkeleton(*options);
         mFrames = *options;
         importer->ReleaseImportOptions(options);
     }
@@ -72,9 +87,11 @@ bool MotionTest::Write(KOzaScene& scene, const std::string& path, const ChangeOp
     bool isWritten = false;
     if (options) {
         static_cast<KTakeFrames&>(*options) = mFrames;
+        options->SetASFScene(mSkeleton, false);
         if (change)
             change(*options);
         isWritten = exporter->Export(scene, options);
+        KeepSkeleton(*options);
         mFrames = *options;
         exporter->ReleaseExportOptions(options);
         mError = exporter->GetLastErrorString();

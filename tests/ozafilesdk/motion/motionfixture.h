@@ -9,12 +9,15 @@
 
 #include <functional>
 #include <initializer_list>
+#include <vector>
 
 namespace ozaplugins_200602 {
 
 /// Reads motion files into scenes, and writes scenes into motion files, in a folder of its own.
 class MotionTest : public SceneTest {
 protected:
+    ~MotionTest() override;
+
     using ChangeOptions = std::function<void(KStreamOptionsMotion& options)>;
 
     /// The format is that of the file's name. False leaves the reason in mError.
@@ -53,10 +56,19 @@ protected:
     /// Whether the file was read.
     bool ReadIntoOldScene(const std::string& path);
 
+    /// That of the last ASF file, which AMC files are read and written with.
+    KObject* mSkeleton = nullptr;
+
     ScratchDirectory mFolder;
     std::string mError;
     static inline std::string sMessage;
     KTakeFrames mFrames;
+
+private:
+    /// Takes the skeleton over from options that have a new one.
+    void KeepSkeleton(KStreamOptionsMotion& options);
+
+    std::vector<KObject*> mSkeletons;
 };
 
 /// Whether x, y and z are these, to the second decimal.
