@@ -2,6 +2,8 @@
 #include "bench/measure.h"
 
 #include "kbaselib/knumbertext.h"
+#include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/geometryformats/krecords3ds.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <charconv>
@@ -108,6 +110,47 @@ void WriteDxfInserts(const std::string& path, int count) {
     file << "0\nENDSEC\n0\nEOF\n";
 }
 
+KOzaMesh* MakeSquare(KOzaSdkManager& manager) {
+    KOzaMesh* mesh = manager.CreateKOzaMesh();
+    mesh->InitControlPoints(4);
+    mesh->BeginPolygon(-1, -1, -1);
+    for (int corner = 0; corner < 4; ++corner) {
+        mesh->GetControlPoints()[corner].Set(corner == 1 || corner == 2, corner / 2, 0, 1);
+        mesh->AddPolygon(corner, -1);
+    }
+    return mesh;
+}
+
+/// Moves and turns the node at each frame.
+void Animate(KOzaTakeNode& take, int frameCount) {
+    for (KFCurve* curve : {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ(),
+                           take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()}) {
+        curve->KeyModifyBegin();
+        for (int frame = 0; frame < frameCount; ++frame)
+            curve->KeyAppendFast(GetFrameTime3ds(frame), 7 * frame % 50);
+        curve->KeyModifyEnd();
+    }
+}
+
+void Write3dsNodes(const std::string& path, int count, int frameCount) {
+    KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
+    KOzaScene* scene = manager->CreateKOzaScene();
+    scene->CreateTake("Walk");
+    scene->SetCurrentTake("Walk");
+    for (int i = 0; i < count; ++i) {
+        KOzaNode* node = manager->CreateKOzaNode("Square");
+        node->SetNodeAttribute(MakeSquare(*manager));
+        node->SetDefaultT({2.0 * i, 0, 0, 1});
+        scene->GetRootNode()->AddChild(node);
+        Animate(*node->GetCurrentTakeNode(), frameCount);
+    }
+    Save(*scene, path, KOzaExporter::e3ds);
+    manager->DestroyKOzaSdkManager();
+}
+
+void Write3dsMeshes(const std::string& path, int count) { Write3dsNodes(path, count, 0); }
+void Write3dsMotion(const std::string& path, int count) { Write3dsNodes(path, count, 300); }
+
 /// Reads a file, and writes the scene again. Numbers are most of an OBJ file, so one pass over them is what
 /// reading compares with.
 void MeasureFile(const std::string& what, int count, const std::string& path,
@@ -136,7 +179,9 @@ int main(int argc, char** argv) {
         void (*WriteFile)(const std::string& path, int count);
     } cases[] = {{"OBJ quads", "sheet.obj", KOzaExporter::eObj, 1000000, WriteObjFile},
                  {"DXF faces", "sheet.dxf", KOzaExporter::eDxf, 1000000, WriteDxfFaces},
-                 {"DXF inserts", "tiles.dxf", KOzaExporter::eDxf, 100000, WriteDxfInserts}};
+                 {"DXF inserts", "tiles.dxf", KOzaExporter::eDxf, 100000, WriteDxfInserts},
+                 {"3DS meshes", "row.3ds", KOzaExporter::e3ds, 20000, Write3dsMeshes},
+                 {"3DS nodes keyed over 300 frames", "walk.3ds", KOzaExporter::e3ds, 1000, Write3dsMotion}};
 
     const BenchFolder folder;
     for (const auto& [name, fileName, format, fullCount, writeFile] : cases) {

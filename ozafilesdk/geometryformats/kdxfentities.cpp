@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -33,11 +34,10 @@ bool KDxfEntities::ReadLayer() {
 /// The colour of an entity's faces, from the one that it names.
 int KDxfEntities::FindColor(int color) const {
     constexpr int kByLayer = 256;
-    if (color == 0 || color == kByLayer) {
-        const int layerColor = GetLayerColor(mLayer);
-        color = layerColor < 0 ? 0 - layerColor : layerColor;
-    }
-    return color >= 1 && color <= 255 ? color : 0;
+    // Hidden layers have theirs below 0, and files any number.
+    const std::int64_t index =
+        color == 0 || color == kByLayer ? std::abs(std::int64_t(GetLayerColor(mLayer))) : color;
+    return index >= 1 && index <= 255 ? static_cast<int>(index) : 0;
 }
 
 // Entities.

@@ -120,7 +120,8 @@ bool KObjParser::ParseObjFace(Text text) {
     const std::size_t coordinateCount =
         mContent.UsesTexturedMaterial ? mContent.VertexTextureCoordinates.size() : 0;
     bool hasNormals = true;
-    for (const char* next = text.data(); next < text.data() + text.size();) {
+    // A comment may follow.
+    for (const char* next = text.data(); next < text.data() + text.size() && *next != '#';) {
         KIndexGroup group;
         next = ParseVertexGroup(next, group);
         if (group.Vertex == 0)

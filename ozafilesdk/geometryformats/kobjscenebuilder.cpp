@@ -6,7 +6,7 @@
 #include "ozafilesdk/geometryformats/knumberhash.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
-#include "ozafilesdk/scene/kozascene.h"
+#include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <algorithm>
 #include <bit>
@@ -20,8 +20,7 @@ KObjSceneBuilder::KObjSceneBuilder(KOzaSdkManager& manager, KObjContent& content
     : mManager(manager), mContent(content), mNormalCount(static_cast<int>(content.VertexNormals.size())),
       mLastFound(content.VertexPositions.size()) {}
 
-bool KObjSceneBuilder::LoadScene(KOzaScene& scene, const KString& referenceNodeName) {
-    KOzaNode& root = *scene.GetRootNode();
+bool KObjSceneBuilder::LoadScene(KOzaNode& root, const KString& referenceNodeName) {
     for (const KObjSurf& surface : mContent.Surfaces) {
         if (KOzaNurb* nurb = CreateOzaGeometryFromObjSurf(surface))
             AddNode(root, surface.GroupName, nurb);

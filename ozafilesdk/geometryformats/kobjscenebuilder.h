@@ -9,7 +9,6 @@ class KOzaMesh;
 class KOzaNode;
 class KOzaNodeAttribute;
 class KOzaNurb;
-class KOzaScene;
 class KOzaSdkManager;
 
 /// Makes the nodes of a scene from what an OBJ file says: one for each group, and one for each surface.
@@ -20,7 +19,7 @@ public:
 
     /// Groups come below a new node of that name, or without a name below the root. False when memory runs
     /// low.
-    bool LoadScene(KOzaScene& scene, const KString& referenceNodeName);
+    bool LoadScene(KOzaNode& root, const KString& referenceNodeName);
 
 private:
     /// A control point: the first corner that needs it, and where its coordinate is in the mesh.

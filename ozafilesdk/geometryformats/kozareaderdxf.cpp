@@ -28,7 +28,7 @@ bool KOzaReaderDxf::Read(KOzaScene& scene, KStreamOptions* options) {
 
     KOzaUnfinishedRead unfinished(scene);
     KDxfSceneBuilder builder(mManager, mPairs, static_cast<const KStreamOptionsDxf&>(*options), IsOurs());
-    if (builder.Read(*scene.GetRootNode()))
+    if (builder.Read(unfinished.GetNewNodes()))
         return unfinished.Finish();
 
     const bool isCutShort = builder.GetError().IsEmpty();

@@ -40,7 +40,8 @@ bool KOzaReaderObj::Read(KOzaScene& scene, KStreamOptions* options) {
     KString referenceNodeName;
     if (static_cast<KStreamOptionsObj*>(options)->GetOption(KStreamOptionsObj::kCreateReferenceNode) == 1)
         referenceNodeName = ozaplugins_200602_KBaselib::ExtractFileName(mFileName, false) + "_root";
-    return KObjSceneBuilder(mManager, content).LoadScene(scene, referenceNodeName) && unfinished.Finish();
+    return KObjSceneBuilder(mManager, content).LoadScene(unfinished.GetNewNodes(), referenceNodeName) &&
+           unfinished.Finish();
 }
 
 } // namespace ozaplugins_200602

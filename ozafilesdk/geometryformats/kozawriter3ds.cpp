@@ -3,12 +3,11 @@
 #include "kfcurve/kfcurvedistances.h"
 #include "ozafilesdk/3dsftk/3dsreport.h"
 #include "ozafilesdk/attributes/kozalight.h"
-#include "ozafilesdk/geometry/kozageometryconverter.h"
+#include "ozafilesdk/geometryformats/kozastillmesh.h"
 #include "ozafilesdk/io/kozanodenameusers.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/nodes/kkvtransform.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
-#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/scene/kozagloballightsettings.h"
 #include "ozafilesdk/scene/kozascene.h"
 
@@ -143,9 +142,12 @@ bool KOzaWriter3DS::InitWrite(KOzaScene& scene, KStreamOptions* options) {
         return Fail3ds();
 
     // The scene gets its final form first: what is found afterwards stays.
-    scene.BuildMaterialLayersDirectArray();
-    scene.BuildTextureLayersDirectArray();
-    TriangulateSurfaces(scene);
+    mSurfaces.Clear();
+    for (KOzaNodeWalk walk(scene.GetRootNode()); const KOzaNode* node = walk.NextNode();)
+        if (node->GetGeometry() && !node->GetMesh())
+            mSurfaces.Add(reinterpret_cast<std::uintptr_t>(node), 1);
+    if (IsOn(KStreamOptions3ds::kGeometries))
+        MakeStillMeshes(scene, false, false, mMessage);
     if (!scene.GetRootNode())
         return Fail(eUnidentifiedError, "Scene has no root node");
     RenameObjects(scene);
@@ -163,25 +165,6 @@ bool KOzaWriter3DS::InitWrite(KOzaScene& scene, KStreamOptions* options) {
     mMeshCounter = 0;
     mDefaultMaterial = nullptr;
     return true;
-}
-
-void KOzaWriter3DS::TriangulateSurfaces(KOzaScene& scene) {
-    // Whoever hears of new meshes may destroy nodes.
-    KSdkVector<KOzaReference<KOzaNode>> surfaces;
-    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();)
-        if (node->GetGeometry() && !node->GetMesh() && IsOn(KStreamOptions3ds::kGeometries))
-            surfaces.push_back(node);
-
-    mSurfaces.Clear();
-    KOzaGeometryConverter* converter = mManager.CreateKOzaGeometryConverter();
-    for (const KOzaReference<KOzaNode>& node : surfaces) {
-        if (!node)
-            continue;
-        if (!converter->TriangulateInPlace(node))
-            mMessage += KString("The surface \"") + node->GetName() + "\" can't be made of triangles.\n";
-        mSurfaces.Add(reinterpret_cast<std::uintptr_t>(static_cast<KOzaNode*>(node)), 1);
-    }
-    mManager.DestroyKOzaGeometryConverter(converter);
 }
 
 void KOzaWriter3DS::RenameObjects(KOzaScene& scene) {

@@ -122,7 +122,6 @@ private:
     // The steps of Write.
 
     bool InitWrite(KOzaScene& scene, KStreamOptions* options);
-    void TriangulateSurfaces(KOzaScene& scene);
     void RenameObjects(KOzaScene& scene);
     void FindUnit(KOzaScene& scene);
     void PlaceNodes(KOzaScene& scene);

@@ -24,7 +24,11 @@ KString KRenamingStrategy3DS::RemoveQvPrefix(const char* text) {
 }
 
 KString KRenamingStrategy3DS::ReduceName(const KString& text, int length) {
-    return text.Left(std::max(length, 0));
+    length = std::clamp(length, 0, text.GetLen());
+    // Half a character of UTF-8 would spoil the whole name.
+    while (length > 0 && (text.ToChars()[length] & 0xC0) == 0x80)
+        --length;
+    return text.Left(length);
 }
 
 } // namespace ozaplugins_200602

@@ -42,6 +42,10 @@ namespace {
 
 template <typename Condition> KString Replace(KString name, Condition condition) {
     std::replace_if(name.GetBuffer(), name.GetBuffer() + name.GetLen(), condition, '_');
+    // A line that ends with a backslash goes on in the next one.
+    for (int i = name.GetLen() - 1; i >= 0 && (IsBlank(name[i]) || name[i] == '\\'); --i)
+        if (name[i] == '\\')
+            name[i] = '_';
     return name;
 }
 

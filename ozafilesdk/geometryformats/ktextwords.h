@@ -25,7 +25,8 @@ inline KString ToKString(std::string_view text) {
     return KString(text.data(), static_cast<int>(text.size()));
 }
 
-// Names for a place that takes one word, or one line: '_' stands for what would end it.
+// Names for a place that takes one word, or one line: '_' stands for what would end it, or lead on to the
+// next line.
 
 KString ToWord(KString name);
 KString ToLine(KString name);

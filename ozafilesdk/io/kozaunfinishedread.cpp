@@ -1,5 +1,7 @@
 #include "ozafilesdk/io/kozaunfinishedread.h"
 
+#include "kbaselib/ksdkvector.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <utility>
@@ -35,13 +37,36 @@ KOzaUnfinishedRead::~KOzaUnfinishedRead() {
         delete mOldTakes.GetAt(i);
 }
 
+KOzaNode& KOzaUnfinishedRead::GetNewNodes() {
+    if (!mNewNodes)
+        mNewNodes = mScene->GetSdkManager().CreateKOzaNode("");
+    return *mNewNodes;
+}
+
 bool KOzaUnfinishedRead::Finish() {
+    JoinScene();
     if (OzaSdkIsMemoryLow()) {
         TakeBack();
         return false;
     }
     mScene = nullptr;
     return true;
+}
+
+void KOzaUnfinishedRead::JoinScene() {
+    if (!mNewNodes)
+        return;
+    KSdkVector<KOzaReference<KOzaNode>> nodes;
+    for (int i = 0; i < mNewNodes->GetChildCount(); ++i)
+        nodes.push_back(mNewNodes->GetChild(i));
+    mScene->GetSdkManager().DestroyKOzaNode(mNewNodes, false);
+    mNewNodes = nullptr;
+
+    // Whoever hears of one of them may destroy the others, and the root.
+    const KOzaReference<KOzaNode> root(mScene->GetRootNode());
+    for (const KOzaReference<KOzaNode>& node : nodes)
+        if (root && node)
+            root->AddChild(node);
 }
 
 void KOzaUnfinishedRead::TakeBack() {

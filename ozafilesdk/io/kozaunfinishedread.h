@@ -6,6 +6,7 @@
 
 namespace ozaplugins_200602 {
 
+class KOzaNode;
 class KOzaScene;
 class KOzaTakeInfo;
 
@@ -26,11 +27,16 @@ public:
     KOzaUnfinishedRead(const KOzaUnfinishedRead&) = delete;
     KOzaUnfinishedRead& operator=(const KOzaUnfinishedRead&) = delete;
 
+    /// Where readers put nodes that are still being made. Finish moves them below the root of the scene:
+    /// until then nobody hears of them, who might destroy them.
+    KOzaNode& GetNewNodes();
+
     /// Keeps everything. When memory ran low meanwhile, something may be missing: then all is taken back, and
     /// the answer is false.
     bool Finish();
 
 private:
+    void JoinScene();
     void TakeBack();
     void TakeBackTakes();
 
@@ -39,6 +45,7 @@ private:
     /// Null once everything is kept or taken back.
     KOzaScene* mScene;
     std::uint64_t mCreationCount;
+    KOzaNode* mNewNodes = nullptr;
 
     /// What was known of each take of the scene.
     TakeInfos mOldTakes{true};

@@ -371,23 +371,41 @@ TEST_F(FrontEndTest, ScenesWithinOtherFilesBringTheirLayout) {
 TEST_F(FrontEndTest, WhoeverListensToTheSceneMayDestroyWhatJoinsIt) {
     KOzaNode* arm = mScene->GetRootNode()->GetChild(0);
     for (const char* name : {"Eye", "Leg"}) {
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(3);
+        mesh->BeginPolygon(-1, -1, -1);
+        for (int i = 0; i < 3; ++i) {
+            mesh->GetControlPoints()[i].Set(i, i * i, 0, 1);
+            mesh->AddPolygon(i, -1);
+        }
         KOzaNode* node = mManager->CreateKOzaNode(name);
+        node->SetNodeAttribute(mesh);
         mScene->GetRootNode()->AddChild(node);
         node->SetTarget(arm);
     }
-    for (const auto format : {Exporter::eOZABinary, Exporter::eOZA5Binary}) {
-        ASSERT_TRUE(Export("scene.oza", format));
+    constexpr struct {
+        const char* Name;
+        Exporter::EFileFormat Format;
+        int Step;
+    } files[] = {{"scene.oza", Exporter::eOZABinary, 5},
+                 {"older.oza", Exporter::eOZA5Binary, 5},
+                 {"scene.obj", Exporter::eObj, 1},
+                 {"scene.dxf", Exporter::eDxf, 1},
+                 {"scene.3ds", Exporter::e3ds, 1}};
+    for (const auto& file : files) {
+        ASSERT_TRUE(Export(file.Name, file.Format));
+        ASSERT_TRUE(mImporter->Initialize(GetPath(file.Name).c_str()));
         bool hasHappened = true;
-        for (int step = 0; hasHappened; step += 5) {
+        for (int step = 0; hasHappened; step += file.Step) {
             KOzaScene* scene = mManager->CreateKOzaScene();
             KOzaNode& root = *scene->GetRootNode();
             const Interruption interruption(root, step, [&] {
                 for (int i = root.GetChildCount() - 1; i >= 0; --i)
                     mManager->DestroyKOzaNode(root.GetChild(i), true);
             });
-            EXPECT_TRUE(Import(*scene)) << step;
+            EXPECT_TRUE(mImporter->Import(*scene)) << file.Name << ' ' << step;
             hasHappened = interruption.HasHappened();
-            EXPECT_LE(root.GetChildCount(), 3) << step;
+            EXPECT_LE(root.GetChildCount(), 3) << file.Name << ' ' << step;
             mManager->DestroyKOzaScene(scene, true);
         }
     }

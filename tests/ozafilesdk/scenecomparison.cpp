@@ -107,6 +107,9 @@ private:
     void AddPolygon(const KOzaMesh& mesh, int polygon, const KOzaXMatrix& toWorld, const std::string& when) {
         Item look{when + "triangle ", {}};
         const auto* image = mComparison.Images ? FindLook<KOzaLayerElementTexture>(mesh, polygon) : nullptr;
+        // Some formats need a texture for what shows none.
+        if (image && !*image->GetFileName())
+            image = nullptr;
         if (image)
             look.Text += DescribeImage(*image);
         if (const auto* material =

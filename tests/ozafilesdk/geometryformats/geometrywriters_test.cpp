@@ -87,7 +87,7 @@ TEST_F(GeometryWritersTest, ObjFilesKeepNamesMaterialsAndImages) {
     AddNode("left arm", nullptr, MakePicture(oak, GetPath("old/a/wood.png")));
     KOzaNode* right = AddNode("right arm", nullptr, MakePicture(pine, GetPath("old/b/wood.png")));
     right->SetDefaultT({5, 0, 0, 1});
-    AddNode("plain", nullptr, MakeMesh())->SetDefaultT({0, 9, 0, 1});
+    AddNode("plain\\", nullptr, MakeMesh())->SetDefaultT({0, 9, 0, 1});
     AddNode("mixed", nullptr, MakeMesh({pine, nullptr}))->SetDefaultT({0, 0, 9, 1});
 
     // The folder is made, and the MTL file lies beside the OBJ file.
@@ -96,7 +96,7 @@ TEST_F(GeometryWritersTest, ObjFilesKeepNamesMaterialsAndImages) {
     EXPECT_EQ(GetLines("New Folder/The Model.OBJ", "mtllib"), "mtllib the model.mtl\n");
     EXPECT_EQ(ReadFile("New Folder/wood.png") + ReadFile("New Folder/wood1.png"), "oakpine");
     KOzaScene& first = Import("New Folder/The Model.OBJ");
-    EXPECT_EQ(GetNames(first), "The Model_root left_arm mixed plain right_arm");
+    EXPECT_EQ(GetNames(first), "The Model_root left_arm mixed plain_ right_arm");
     EXPECT_EQ(FindDifferences(mScene, first, {.Materials = false}), "");
     const KOzaMaterial& material = *FindMesh(first, "left_arm").GM(0);
     EXPECT_STREQ(material.GetNameWithoutNameSpacePrefix(), "red_shiny_oak");

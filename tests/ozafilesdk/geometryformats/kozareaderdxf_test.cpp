@@ -136,12 +136,13 @@ TEST_F(ReaderDxfTest, MeshesCloseInBothDirections) {
 TEST_F(ReaderDxfTest, LayersGiveColoursAndNodes) {
     const std::string layers = MakeSection(
         "TABLES", "0 TABLE,2 LTYPE,0 LTYPE,2 LAYER,0 ENDTAB,0 TABLE,2 LAYER,70 3,0 LAYER,2 b,62 5,"
-                  "0 LAYER,2 A,62 -5,0 ENDTAB");
+                  "0 LAYER,2 A,62 -5,0 LAYER,2 c,62 -2147483648,0 ENDTAB");
     const std::string face = ",10 0,11 1,12 1,22 1,";
     KOzaScene& scene =
-        Read(layers + MakeDrawing("0 3DFACE,8 b" + face + "0 3DFACE,8 A" + face + "0 3DFACE,8 c d,62 7" +
-                                  face + "0 3DFACE,8 b,62 1" + face + "0 3DFACE,8 b,62 256" + face +
-                                  "0 3DFACE,8 b,62 257" + face + "0 3DFACE,8 c e,62 -3" + face + "0 LINE"));
+        Read(layers +
+             MakeDrawing("0 3DFACE,8 b" + face + "0 3DFACE,8 A" + face + "0 3DFACE,8 c d,62 7" + face +
+                         "0 3DFACE,8 b,62 1" + face + "0 3DFACE,8 b,62 256" + face + "0 3DFACE,8 b,62 257" +
+                         face + "0 3DFACE,8 c e,62 -3" + face + "0 3DFACE,8 c" + face + "0 LINE"));
     EXPECT_EQ(GetNames(scene), "A b c");
     EXPECT_FALSE(Find(scene, "A").GetVisibility());
     EXPECT_TRUE(Find(scene, "b").GetVisibility());
@@ -153,6 +154,7 @@ TEST_F(ReaderDxfTest, LayersGiveColoursAndNodes) {
     EXPECT_EQ(mesh.GM(0)->GetDiffuse(), KOzaColor(0, 0, 1, 1));
     EXPECT_EQ(mesh.GM(0), FindMesh(scene, "A").GM(0));
     EXPECT_EQ(FindMesh(scene, "c").GetMaterialIndices()[1], -1);
+    EXPECT_EQ(FindMesh(scene, "c").GetMaterialIndices()[2], -1);
 }
 
 TEST_F(ReaderDxfTest, BlocksStandOnTheirBasePoints) {

@@ -46,7 +46,7 @@ TEST_F(ReaderObjTest, FindsTheCornersOfFaces) {
         {"f 1//1 2//1 3//1\nvt 0 0\nf 1/1/1 3/1/1 4/1/1", "0 1 2, 0 2 3"},
         {"f 1 2 3 9 -9 4", "0 1 2 3"},
         {"f 1 2 3\nf 0 1 2\nf 1 x 2\nf 1 2\nf 1 2 77", "0 1 2"},
-        {"l 1 2\nf 1 2 3", "0 1 2"},
+        {"l 1 2\nf 1 2 3 # a corner", "0 1 2"},
     };
     for (const auto& row : cases)
         EXPECT_EQ(GetPolygons(ReadMesh(kSquare + "vn 0 0 1\n" + row.Faces)), row.Polygons) << row.Faces;

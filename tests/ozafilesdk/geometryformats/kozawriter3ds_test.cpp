@@ -3,17 +3,9 @@
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/attributes/kozamarker.h"
-#include "ozafilesdk/geometry/kozamesh.h"
-#include "ozafilesdk/kozaexporter.h"
-#include "ozafilesdk/kozaimporter.h"
-#include "ozafilesdk/media/kozamaterial.h"
-#include "ozafilesdk/media/kozatexture.h"
-#include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozaglobalcamerasettings.h"
-#include "ozafilesdk/scene/kozascene.h"
 #include "tests/ozafilesdk/3dsftk/databasefile.h"
-#include "tests/ozafilesdk/scenecomparison.h"
-#include "tests/token/projectfolder.h"
+#include "tests/ozafilesdk/geometryformats/geometryfilefixture.h"
 
 #include <array>
 #include <cmath>
@@ -21,53 +13,14 @@
 namespace ozaplugins_200602 {
 namespace {
 
-/// A scene that goes into 3DS files, and others that come out.
-class Writer3DSTest : public ProjectFolder {
+class Writer3DSTest : public GeometryFileTest {
 protected:
-    ~Writer3DSTest() override { mManager->DestroyKOzaSdkManager(); }
-
-    KOzaNode* AddNode(const char* name, KOzaNode* parent = nullptr, KOzaNodeAttribute* attribute = nullptr) {
-        KOzaNode* node = mManager->CreateKOzaNode(name);
-        (parent ? parent : mScene.GetRootNode())->AddChild(node);
-        node->SetNodeAttribute(attribute);
-        return node;
-    }
-
-    /// A tetrahedron: every side is another one.
-    KOzaMesh* MakeMesh() {
-        constexpr int kFaces[4][3] = {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {2, 0, 3}};
-        KOzaMesh* mesh = mManager->CreateKOzaMesh();
-        mesh->InitControlPoints(4);
-        for (int i = 0; i < 4; ++i)
-            mesh->GetControlPoints()[i].Set(i == 1 ? 1 : 0, i == 3 ? 3 : 0, i == 2 ? -2 : 0, 1);
-        for (const auto& face : kFaces) {
-            mesh->BeginPolygon(-1, -1, -1);
-            for (const int point : face)
-                mesh->AddPolygon(point, -1);
-        }
-        return mesh;
-    }
-
     static KTime GetFrame(int frame) { return GetFrameTime3ds(frame); }
 
     bool Export(const char* name) { return Export(mScene, name); }
     bool Export(KOzaScene& scene, const char* name, KStreamOptions* options = nullptr) {
-        mExporter.Initialize(GetPath(name).c_str());
-        mExporter.SetFileFormat(KOzaExporter::e3ds);
-        return mExporter.Export(scene, options);
+        return GeometryFileTest::Export(scene, name, KOzaExporter::e3ds, options);
     }
-
-    KOzaScene& Import(const char* name, KStreamOptions* options = nullptr) {
-        KOzaScene& scene = *mManager->CreateKOzaScene();
-        KOzaImporter& importer = *mManager->CreateKOzaImporter();
-        importer.Initialize(GetPath(name).c_str());
-        EXPECT_TRUE(importer.Import(scene, options)) << importer.GetLastErrorString();
-        return scene;
-    }
-
-    KOzaSdkManager* mManager = KOzaSdkManager::CreateKOzaSdkManager();
-    KOzaScene& mScene = *mManager->CreateKOzaScene();
-    KOzaExporter& mExporter = *mManager->CreateKOzaExporter();
 };
 
 TEST_F(Writer3DSTest, KeepsWhereEverythingStandsWhateverPutsItThere) {
@@ -269,6 +222,7 @@ TEST_F(Writer3DSTest, NamesFitIntoTheFileAndStayUnique) {
     cube->SetDefaultT({0, 20, 0, 1});
     KOzaNode* handle = AddNode("Handle", cube, MakeMesh());
     KOzaNode* eye = AddNode("The camera on the cube", cube, mManager->CreateKOzaCamera());
+    const KOzaNode* apples = AddNode("Gartenäpfel");
     mScene.GetGlobalCameraSettings().SetDefaultCamera("The camera on the cube");
 
     ASSERT_TRUE(Export("names.3ds"));
@@ -276,6 +230,7 @@ TEST_F(Writer3DSTest, NamesFitIntoTheFileAndStayUnique) {
     EXPECT_STREQ(getName(0), "Model::Cylinde");
     EXPECT_STREQ(getName(1), "Model::Cylinde1");
     EXPECT_STREQ(getName(1000), "Model::Cylind1000");
+    EXPECT_STREQ(apples->GetName(), "Model::Garten");
     EXPECT_STREQ(mScene.GetGlobalCameraSettings().GetDefaultCamera(), eye->GetNameWithoutNameSpacePrefix());
     KOzaScene& scene = Import("names.3ds");
     EXPECT_EQ(FindDifferences(mScene, scene), "");
