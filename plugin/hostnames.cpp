@@ -22,6 +22,16 @@ KString MakeHostName(const KString& name) {
     return hostName;
 }
 
+KString GetHostNameSpace(const KString& name) {
+    KString nameSpace;
+    int start = 0;
+    for (int end; (end = name.Find(':', start)) >= 0; start = end + 1)
+        if (end > start)
+            nameSpace +=
+                (nameSpace.IsEmpty() ? KString() : KString(":")) + MakeHostName(name.Mid(start, end - start));
+    return nameSpace;
+}
+
 KString GetHostNameStem(const KString& name) {
     const int start = std::max(name.ReverseFind('|'), name.ReverseFind(':')) + 1;
     const KString hostName = MakeHostName(name.Mid(start));

@@ -13,6 +13,9 @@
 /// in front gets one. "1st Bone" is "_1st_Bone".
 ozaplugins_200602_KBaselib::KString MakeHostName(const ozaplugins_200602_KBaselib::KString& name);
 
+/// The namespaces that a name begins with, as the host names them: "Crowd:_1st" of "Crowd:1st:Arm".
+ozaplugins_200602_KBaselib::KString GetHostNameSpace(const ozaplugins_200602_KBaselib::KString& name);
+
 /// What is left of a node's name that the host may have made unique, and moved: without path, namespaces and
 /// the number at its end. That of "|Crowd:Mia Rig2" is "Mia_Rig".
 ozaplugins_200602_KBaselib::KString GetHostNameStem(const ozaplugins_200602_KBaselib::KString& name);

@@ -40,3 +40,16 @@ inline constexpr char sgBlendShapeFailed[] = "Import of blendshape animation fai
 inline constexpr char sgBlendShapeFailed_1[] =
     "Make sure the animation function curves exist on these nodes.";
 inline constexpr char sgBlendShapeFailed_2[] = " (Make sure each blendshape have at least a key)";
+
+// Meshes.
+inline constexpr char sgSamePointTwice[] = "Mesh definition warning: some polygons of mesh ";
+inline constexpr char sgSamePointTwice_1[] =
+    " have the same point more than once. This could cause problems in Tavo.";
+inline constexpr char sgPolygonCount[] =
+    "Mesh definition warning: the number of polygons from the source object (";
+inline constexpr char sgPolygonCount_1[] = ") don't match in the destination mesh (";
+inline constexpr char sgPolygonCount_2[] = ")\npossibly because of triangles defined with 2 vertices only.";
+
+// Materials.
+inline constexpr char sgMaterialsByPoint[] =
+    "Materials assigned by Control Points. Results may differ from original assignment.";

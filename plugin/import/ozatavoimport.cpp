@@ -103,6 +103,11 @@ MStatus OzaTavoImport::BuildHostScene() {
     }
     mHostCurrentTime.SetSecondDouble(MAnimControl::currentTime().as(MTime::kSeconds));
 
+    OzaTavoProgressMeter::Section(sgImportingGeometry);
+    ImportGeometry();
+    OzaTavoProgressMeter::Section(sgImportingMaterials);
+    BuildMaterialInformation(mRoot);
+
     if (params.GetBoolParam(Params::kMergeAnimationLayers))
         OzaTavoUtility::MergeAllLayerAnimation(mRoot);
     SetPlaybackRange();
@@ -114,6 +119,9 @@ MStatus OzaTavoImport::BuildHostScene() {
 
 void OzaTavoImport::DestroyScene() {
     mNodes.clear();
+    mHostNodes.Clear();
+    mNameSpaces.clear();
+    mCurrentNameSpace.reset();
     mDeferredTexts.clear();
     mFailedBlendShapes.clear();
     mRoot = nullptr;

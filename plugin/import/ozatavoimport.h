@@ -2,6 +2,7 @@
 
 #include "host/api/mfnanimcurve.h"
 #include "host/api/mfngeometry.h"
+#include "kbaselib/kaddressmap.h"
 #include "kbaselib/kmatrix.h"
 #include "ozafilesdk/io/kozapluginbase.h"
 #include "ozafilesdk/kozaimporter.h"
@@ -9,7 +10,9 @@
 #include "plugin/ozatavosdkmanager.h"
 #include "plugin/ozatavowarnings.h"
 
+#include <map>
 #include <optional>
+#include <set>
 
 namespace ozaplugins_200602 {
 class KOzaConstraint;
@@ -19,6 +22,7 @@ class KOzaMesh;
 class KOzaTexture;
 } // namespace ozaplugins_200602
 
+class ImportedShaders;
 class TemporaryHostChanges;
 
 // What the stages below work on.
@@ -137,23 +141,46 @@ private:
     void PropagateWorldTransformToChildrenOf(KOzaNode* root);
     void MergeMeshOnNormalPerPolyVertex(KOzaNode* root);
 
-    // The host's nodes, with their user properties.
+    // The host's nodes, with their user properties. Each kind makes what the node becomes, and gives the node
+    // its path; where the host refuses, there is none.
 
     void ImportGeometry();
+    /// Makes the node, unless it is there, and before it whatever is missing above.
     void ImportGeometry(OzaTavoNode* node);
+    /// Makes what the node is by itself, whatever constraints would make of it.
+    void CreateHostNode(OzaTavoNode& node);
+    void CreateMarkerGeometry(OzaTavoNode& node);
+    /// The type is that of KOzaSkeleton.
     void CreateSkeletonGeometry(OzaTavoNode& node, int type);
+    /// A null, or the group of a camera with that camera.
+    void CreateGroupGeometry(OzaTavoNode& node);
     void CreateNullGeometry(OzaTavoNode& node);
     void CreateJointGeometry(OzaTavoNode& node);
     void CreateZelEffectorGeometry(OzaTavoNode& node);
     /// Makes a namespace current. Answers whether it is new.
     bool createNameSpace(const KString& nameSpace, bool keepCurrent);
 
+    /// The host node that the node's own is to stand below; null at the top.
+    MObject FindHostParent(const KOzaNode& node) const;
+    /// A new host node of a type for the node. When the host refuses, prints the error and answers null.
+    MObject CreateTransform(OzaTavoNode& node, const char* type, const char* error);
+    /// A shape is called after its node: the host's own names would clash with those of children.
+    static MObject CreateShape(const OzaTavoNode& node, const char* type, const MObject& transform);
+    static void NameShape(const OzaTavoNode& node, const MObject& shape);
+    /// Gives a host node to the node, whose name and user properties it gets.
+    void TakeHostNode(OzaTavoNode& node, const MObject& object);
+
     void CreateMeshGeometry(OzaTavoNode& node);
     void CreateNurbGeometry(OzaTavoNode& node);
-    bool SetVertexColors(const KOzaMesh& mesh, MFnMesh& hostMesh);
+    /// A deformer for the shapes of a geometry, which are added to it with their animation.
+    static void PrepareShapes(const KOzaGeometry& geometry, const MObject& transform);
 
     void CreateLightGeometry(OzaTavoNode& node);
-    void CreateCameraGeometry(OzaTavoNode& node);
+    /// With the group above it, if the file has one.
+    void CreateCameraGeometry(OzaTavoNode& node, OzaTavoNode* group);
+    void ConnectCameraTargets();
+    /// Has a camera's locator become the node that it stands for. False when that is another one.
+    bool TakeLocator(OzaTavoNode& target, const MObject& locator);
 
     void AddUserProperties(const MFnTransform& transform, OzaTavoNode& node);
     void AddUserProperty(KOzaUserProperty& property, const MFnTransform& transform, OzaTavoNode& node);
@@ -161,6 +188,7 @@ private:
     // Materials and textures.
 
     void BuildMaterialInformation(KOzaNode* root);
+    void BuildMaterialInformation(OzaTavoNode& node, ImportedShaders& shaders);
 
     // Constraints.
 
@@ -208,6 +236,18 @@ private:
 
     /// The nodes that the host is to have, in the order of the file.
     KSdkVector<OzaTavoNode*> mNodes;
+    /// By node that was built: the node or, when the host has none for it, the nearest above that has one.
+    ozaplugins_200602_KBaselib::KAddressMap<KOzaNode, OzaTavoNode*> mHostNodes;
+    /// The host's namespaces, by the one that they stand in.
+    std::map<KString, std::set<KString>> mNameSpaces;
+    std::optional<KString> mCurrentNameSpace;
+    /// The locators that a new camera came with.
+    struct CameraTargets {
+        OzaTavoNode* Camera;
+        MObject Aim;
+        MObject Up;
+    };
+    KSdkVector<CameraTargets> mCameraTargets;
     /// OZA files of old versions tell pre- and post-rotations in another way.
     bool mIsOldFile = false;
     /// The time that the host shows: there its nodes get their values.
@@ -229,5 +269,5 @@ private:
     KSdkVector<OzaTavoNode*> mFailedBlendShapes;
 };
 
-/// Whether a node is what the host makes above a camera that looks at something: it gets no host node itself.
+/// Whether a node is what the host makes above a camera that looks at something.
 bool IsCameraGroup(const KOzaNode* node);

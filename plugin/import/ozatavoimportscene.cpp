@@ -80,11 +80,13 @@ void OzaTavoImport::FillTarnSelNodeArray() {
             mNodes.push_back(static_cast<OzaTavoNode*>(node));
 }
 
-/// What the host calls the node, as far as its siblings allow: a namespace stays.
+/// What the host calls the node, as far as its siblings allow.
 static KString MakeNodeName(const KOzaNode& node) {
     const KString name = node.GetNameWithoutNameSpacePrefix();
+    const KString nameSpace = GetHostNameSpace(name);
     const int start = name.ReverseFind(':') + 1;
-    return name.Left(start) + (start < name.GetLen() ? MakeHostName(name.Mid(start)) : "unnamed");
+    const KString hostName = start < name.GetLen() ? MakeHostName(name.Mid(start)) : "unnamed";
+    return nameSpace.IsEmpty() ? hostName : nameSpace + ":" + hostName;
 }
 
 void OzaTavoImport::GiveHostNames() {

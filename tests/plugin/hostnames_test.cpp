@@ -28,3 +28,9 @@ TEST_F(HostNamesTest, TheStemIsWhatNamesakesShare) {
     for (const char* name : {"Mia Rig", "Mia_Rig", "|Crowd:Mia_Rig12", "Set|Mia-Rig1"})
         EXPECT_STREQ(GetHostNameStem(name), "Mia_Rig");
 }
+
+TEST_F(HostNamesTest, NamespacesAreThoseThatTheHostGives) {
+    for (const char* name : {"Crowd:1st:Arm", ":Crowd::1st:", "Crowd:1st:a b"})
+        EXPECT_STREQ(GetHostNameSpace(name), "Crowd:_1st") << name;
+    EXPECT_STREQ(GetHostNameSpace("Arm"), "");
+}

@@ -1,0 +1,313 @@
+#include "plugin/import/ozatavoimport.h"
+
+#include "host/api/mglobal.h"
+#include "ozafilesdk/attributes/kozamarker.h"
+#include "ozafilesdk/attributes/kozanull.h"
+#include "ozafilesdk/attributes/kozaskeleton.h"
+#include "ozafilesdk/constraints/kozacharacternodes.h"
+#include "ozafilesdk/constraints/kozaconstraintsinglechainik.h"
+#include "ozafilesdk/geometry/kozageometryconverter.h"
+#include "plugin/hostnames.h"
+#include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavouserparams.h"
+#include "plugin/ozatavoutility.h"
+#include "plugin/scripttext.h"
+
+#include <algorithm>
+#include <string_view>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+using Params = OzaTavoUserParams;
+
+// The walk over the nodes.
+
+void OzaTavoImport::ImportGeometry() {
+    if (Params::UserParamsRef()->GetImportType() != Params::kExclusiveMerge) {
+        for (OzaTavoNode* node : mNodes) {
+            if (OzaSdkIsMemoryLow())
+                break;
+            OzaTavoProgressMeter::Activate(node->GetNameWithoutNameSpacePrefix());
+            ImportGeometry(node);
+        }
+        ConnectCameraTargets();
+    }
+    createNameSpace("", true);
+}
+
+void OzaTavoImport::ImportGeometry(OzaTavoNode* node) {
+    // What stands above it comes first.
+    KSdkVector<KOzaNode*> waiting;
+    for (KOzaNode* each = node; each && each != mRoot && !mHostNodes.Contains(each); each = each->GetParent())
+        waiting.push_back(each);
+    for (; !waiting.empty(); waiting.pop_back()) {
+        auto& next = static_cast<OzaTavoNode&>(*waiting.back());
+        const bool isLeftOut =
+            IsExcludedOzaRoot(&next) ||
+            (AreConstraintsWanted() && KOzaConstraintUtils::IsNodeSingleChainIKEffector(&next));
+        if (!next.GetDagPath() && !isLeftOut)
+            CreateHostNode(next);
+        mHostNodes.Set(&next, next.GetDagPath() ? &next : mHostNodes.Find(next.GetParent()));
+    }
+}
+
+MObject OzaTavoImport::FindHostParent(const KOzaNode& node) const {
+    const OzaTavoNode* above = mHostNodes.Find(node.GetParent());
+    return above ? above->GetDagPath()->node() : MObject();
+}
+
+// Namespaces.
+
+static void RunWithText(const char* command, const KString& text) {
+    MGlobal::executeCommand(command + QuoteText(text.ToChars()));
+}
+
+/// The namespaces in the current one.
+static std::set<KString> AskNameSpaces() {
+    MStringArray answer;
+    MGlobal::executeCommand("namespaceInfo -lon", answer);
+    std::set<KString> names;
+    // Each has the name of its parent in front.
+    for (const MString& name : answer)
+        names.insert(KString(name.asChar()).Mid(KString(name.asChar()).ReverseFind(':') + 1));
+    return names;
+}
+
+bool OzaTavoImport::createNameSpace(const KString& nameSpace, bool keepCurrent) {
+    if (mCurrentNameSpace == nameSpace && (keepCurrent || nameSpace.IsEmpty()))
+        return false;
+    bool isNew = false;
+    RunWithText("namespace -set ", ":");
+    KString path;
+    for (int start = 0; start < nameSpace.GetLen();) {
+        const int colon = nameSpace.Find(':', start);
+        const int end = colon < 0 ? nameSpace.GetLen() : colon;
+        const KString part = nameSpace.Mid(start, end - start);
+        start = end + 1;
+        const auto [known, isUnknown] = mNameSpaces.try_emplace(path);
+        if (isUnknown)
+            known->second = AskNameSpaces();
+        isNew = known->second.insert(part).second;
+        if (isNew)
+            RunWithText("namespace -add ", part);
+        RunWithText("namespace -set ", part);
+        path += KString(":") + part;
+    }
+    if (!keepCurrent && !path.IsEmpty())
+        RunWithText("namespace -set ", ":");
+    mCurrentNameSpace = keepCurrent ? nameSpace : KString();
+    return isNew;
+}
+
+// What a node becomes.
+
+/// Whether the node stands where its parent does, and stays there.
+static bool IsAtRest(KOzaNode& node) {
+    KTime start, stop;
+    if (!node.GetVisibility() ||
+        (node.GetCurrentTakeNode() && node.GetCurrentTakeNode()->GetAnimationInterval(start, stop)))
+        return false;
+    const auto isAll = [](const KOzaVector4& vector, double value) {
+        return vector[0] == value && vector[1] == value && vector[2] == value;
+    };
+    return isAll(node.GetLocalTFromCurrentTake(KTime(), false), 0) &&
+           isAll(node.GetLocalRFromCurrentTake(KTime(), false), 0) &&
+           isAll(node.GetLocalSFromCurrentTake(KTime(), false), 1);
+}
+
+/// Whether the node is a part of a character's body.
+static bool IsBodyPart(const KOzaNode& node) {
+    constexpr int kCharacterNode = 0;
+    for (int i = 0; i < node.GetCharacterLinkCount(); ++i) {
+        KOzaCharacter* character;
+        int type, index, subIndex;
+        if (node.GetCharacterLink(i, &character, &type, &index, &subIndex) && type == kCharacterNode &&
+            index != eCharacterReference)
+            return true;
+    }
+    return false;
+}
+
+void OzaTavoImport::CreateHostNode(OzaTavoNode& node) {
+    createNameSpace(GetHostNameSpace(node.GetNameWithoutNameSpacePrefix()), true);
+    if (!node.GetNodeAttribute()) {
+        if (node.GetParent() && node.GetParent()->GetSkeleton())
+            return CreateSkeletonGeometry(node, KOzaSkeleton::eEffector);
+        // The place of what stands below must not be lost.
+        if (!IsBodyPart(node) && (node.GetChildCount() == 0 || IsAtRest(node)))
+            return;
+        node.SetNodeAttribute(mManager->CreateKOzaNull());
+    }
+
+    switch (node.GetNodeAttribute()->GetAttributeType()) {
+    case KOzaNodeAttribute::eMarker:
+        return CreateMarkerGeometry(node);
+    case KOzaNodeAttribute::eSkeleton:
+        return CreateSkeletonGeometry(node, node.GetSkeleton()->GetSkeletonType());
+    case KOzaNodeAttribute::eMesh:
+        return CreateMeshGeometry(node);
+    case KOzaNodeAttribute::eNurb:
+        return CreateNurbGeometry(node);
+    case KOzaNodeAttribute::ePatch:
+        if (KOzaGeometryConverter(*mManager).ConvertPatchToNurbInPlace(&node))
+            CreateNurbGeometry(node);
+        return;
+    case KOzaNodeAttribute::eCamera:
+        return CreateCameraGeometry(node, nullptr);
+    case KOzaNodeAttribute::eLight:
+        return CreateLightGeometry(node);
+    default:
+        return IsBodyPart(node) ? CreateJointGeometry(node) : CreateGroupGeometry(node);
+    }
+}
+
+void OzaTavoImport::CreateMarkerGeometry(OzaTavoNode& node) {
+    switch (node.GetMarker()->GetType()) {
+    case KOzaMarker::eEffectorIK:
+        return CreateZelEffectorGeometry(node);
+    case KOzaMarker::eEffectorFK:
+        return CreateJointGeometry(node);
+    default:
+        return CreateGroupGeometry(node);
+    }
+}
+
+void OzaTavoImport::CreateSkeletonGeometry(OzaTavoNode& node, int type) {
+    const auto isLimb = [](const KOzaNode& child) {
+        const KOzaSkeleton* skeleton = child.GetSkeleton();
+        return skeleton && (skeleton->GetSkeletonType() == KOzaSkeleton::eLimb ||
+                            skeleton->GetSkeletonType() == KOzaSkeleton::eLimbNode);
+    };
+    // A root without limbs is no more than a place.
+    bool isJoint = type != KOzaSkeleton::eRoot;
+    for (int i = node.GetChildCount(); i-- > 0 && !isJoint;)
+        isJoint = isLimb(*node.GetChild(i));
+    isJoint ? CreateJointGeometry(node) : CreateNullGeometry(node);
+
+    // By skeleton type.
+    constexpr int kTarnselIDs[] = {2, 4, 5, 3};
+    if (node.GetDagPath() && type >= 0 && type < int(std::size(kTarnselIDs)))
+        QmSetTarnselID(node.GetDagPath()->node(), kTarnselIDs[type]);
+}
+
+// Camera groups.
+
+static bool EndsWith(const KString& name, const char* end) {
+    return std::string_view(name.ToChars()).ends_with(end);
+}
+
+/// Whether the node and its children have the names that the host gives them.
+static bool IsNamedCameraGroup(const KOzaNode& node) {
+    constexpr char kGroup[] = "_group";
+    const KString name = node.GetNameWithoutNameSpacePrefix();
+    if (!EndsWith(name, kGroup))
+        return false;
+    const KString base = name.Left(name.GetLen() - int(std::size(kGroup) - 1));
+    int count = 0;
+    bool hasAim = false;
+    for (int i = 0; i < node.GetChildCount(); ++i) {
+        const KOzaNode& child = *node.GetChild(i);
+        const KString childName = child.GetNameWithoutNameSpacePrefix();
+        const bool isAim = EndsWith(childName, "_aim");
+        hasAim = hasAim || isAim;
+        count += isAim + EndsWith(childName, "_up") +
+                 (child.GetCamera() && std::string_view(childName.ToChars()).starts_with(base.ToChars()));
+    }
+    return hasAim && count >= 2;
+}
+
+/// Whether a null holds a camera with what it looks at, and nothing else.
+static bool HoldsLookingCamera(const KOzaNode& node) {
+    constexpr int kMostChildren = 3;
+    const int count = node.GetChildCount();
+    if (!node.GetNull() || count > kMostChildren)
+        return false;
+    const KOzaNode* camera = nullptr;
+    for (int i = 0; i < count; ++i)
+        if (node.GetChild(i)->GetCamera() && node.GetChild(i)->GetTarget())
+            camera = node.GetChild(i);
+    for (int i = 0; i < count && camera; ++i) {
+        const KOzaNode* child = node.GetChild(i);
+        if (child != camera && child != camera->GetTarget() && child != camera->GetTargetUp())
+            return false;
+    }
+    return camera;
+}
+
+bool IsCameraGroup(const KOzaNode* node) {
+    return node && (IsNamedCameraGroup(*node) || HoldsLookingCamera(*node));
+}
+
+void OzaTavoImport::CreateGroupGeometry(OzaTavoNode& node) {
+    // The host makes the group with its camera.
+    const bool isGroup = !IsOzaRootNode(&node) && IsCameraGroup(&node);
+    for (int i = 0; isGroup && i < node.GetChildCount(); ++i) {
+        auto& child = static_cast<OzaTavoNode&>(*node.GetChild(i));
+        if (child.GetCamera() && child.GetTarget() && !child.GetDagPath())
+            return CreateCameraGeometry(child, &node);
+    }
+    CreateNullGeometry(node);
+}
+
+// Plain nodes.
+
+MObject OzaTavoImport::CreateTransform(OzaTavoNode& node, const char* type, const char* error) {
+    MStatus status;
+    MFnDagNode hostNode;
+    const MObject object = hostNode.create(type, FindHostParent(node), &status);
+    if (status.error()) {
+        status.perror(error);
+        return {};
+    }
+    TakeHostNode(node, object);
+    return object;
+}
+
+void OzaTavoImport::TakeHostNode(OzaTavoNode& node, const MObject& object) {
+    MFnTransform transform(object);
+    transform.setName(node.GetNameWithoutNameSpacePrefix().ToChars());
+    MDagPath path;
+    if (transform.getPath(path).error())
+        return;
+    node.SetDagPath(&path);
+    AddUserProperties(transform, node);
+}
+
+void OzaTavoImport::CreateNullGeometry(OzaTavoNode& node) {
+    if (node.GetNameWithoutNameSpacePrefix() == "RootNode")
+        return;
+    const MObject transform = CreateTransform(node, "transform", "Cannot create Null");
+    if (!transform.isNull())
+        CreateShape(node, "locator", transform);
+}
+
+MObject OzaTavoImport::CreateShape(const OzaTavoNode& node, const char* type, const MObject& transform) {
+    const MObject shape = MFnDagNode().create(type, transform);
+    NameShape(node, shape);
+    return shape;
+}
+
+void OzaTavoImport::NameShape(const OzaTavoNode& node, const MObject& shape) {
+    MFnDependencyNode(shape).setName((node.GetNameWithoutNameSpacePrefix() + "Shape").ToChars());
+}
+
+void OzaTavoImport::CreateJointGeometry(OzaTavoNode& node) {
+    const MObject object = CreateTransform(node, "joint", "Cannot create Ik joint");
+    if (object.isNull())
+        return;
+    // Such a joint takes back its parent's scale.
+    ETransformInheritType inheritType;
+    node.GetTransformationInheritType(inheritType);
+    const MFnDependencyNode joint(object);
+    const auto* parent = static_cast<const OzaTavoNode*>(node.GetParent());
+    MDGModifier modifier;
+    if (inheritType >= eInheritRrs && parent && parent->GetDagPath() &&
+        OzaTavoUtility::ConnectDepNode_DepNode(modifier, MFnDependencyNode(parent->GetDagPath()->node()),
+                                               "scale", joint, "inverseScale"))
+        modifier.doIt();
+    joint.findPlug("segmentScaleCompensate").setValue(inheritType >= eInheritRrs);
+}
+
+void OzaTavoImport::CreateZelEffectorGeometry(OzaTavoNode& node) {
+    CreateTransform(node, "zelEffector", "Cannot create ZEL Effector");
+}
