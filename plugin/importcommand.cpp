@@ -122,6 +122,9 @@ MStatus CommandImport::doIt(const MArgList& list) {
         displayError("OZAImport error: take not found.");
         return MStatus::kNotFound;
     }
+    if (!arguments.IsFromWindow && Params::UserParamsRef()->GetBoolParam(Params::kImportShowUI) &&
+        importer.FileOpen())
+        return DisplayImportDialog(arguments.FileName);
 
     if (arguments.IsFromWindow) {
         MGlobal::executeCommand("text -e -label \"Importing...\" OZATAVOSTATUS");

@@ -33,6 +33,8 @@ public:
     MStatus doIt(const MArgList& arguments) override;
 
 private:
+    /// Shows the options for the open file; the button there imports it. Fails when an option window is open.
+    static MStatus DisplayImportDialog(const MString& fileName);
     /// An index of -1 imports no animation from an OZA file.
     static MStatus ImportFile(int takeIndex);
 };

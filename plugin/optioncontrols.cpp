@@ -6,6 +6,10 @@
 #include "plugin/ozatavouserparams.h"
 #include "plugin/scripttext.h"
 
+#include <algorithm>
+#include <iterator>
+#include <string>
+
 using ozaplugins_200602_KBaselib::KNumberText;
 using Params = OzaTavoUserParams;
 
@@ -14,9 +18,31 @@ void BuildControls(std::initializer_list<MString> statements) {
         MGlobal::executeCommand(statement);
 }
 
+static bool IsWindowOpen(const MString& window) { return Ask<int>("window -ex " + window).value_or(0) != 0; }
+
+bool IsOptionWindowOpen() { return IsWindowOpen("OZAIMPORTWINDOW") || IsWindowOpen("OZAEXPORTWINDOW"); }
+
 void CloseWindow(const MString& window) {
-    if (Ask<int>("window -ex " + window).value_or(0) != 0)
+    if (IsWindowOpen(window))
         MGlobal::executeCommand("deleteUI " + window);
+}
+
+MString MakeFileLabel(const MString& fileName) {
+    constexpr std::size_t kLongest = 48, kStart = 3, kEnd = 42;
+    std::string name = fileName.asChar();
+    if (name.size() > kLongest)
+        name = name.substr(0, kStart) + "..." + name.substr(name.size() - kEnd);
+    return "text -al \"left\" -label " + QuoteText("File : " + name);
+}
+
+MString MakeUnitTexts(bool import) {
+    Params& params = *Params::UserParamsRef();
+    import ? params.ResetImport() : params.ResetExport();
+    const std::string unit = params.GetMasterUnitStr(import).ToChars();
+    const std::size_t end = std::min(unit.find('\n'), unit.size());
+    const std::string rest = unit.substr(std::min(end + 1, unit.size()));
+    return "text -al \"left\" -label " + QuoteText(" " + unit.substr(0, end)) +
+           "; text -al \"left\" -label " + QuoteText(" " + rest);
 }
 
 MString MakeCheckBox(int parameter, const MString& moreFlags) {
@@ -32,21 +58,46 @@ void StoreCheckBox(int parameter) {
         Params::UserParamsRef()->SetBoolParam(parameter, (*isTicked != 0) == option.tickedValue);
 }
 
-MString MakeImportModeButtons() {
-    MString statements = "$collection1 = `radioCollection`;"
-                         "$rb1_ExclusiveMerge = `radioButton -label \"Exclusive Merge\"`;"
-                         "$rb2_AddToNewScene = `radioButton -label \"Add to new scene\"`;"
-                         "$rb3_Merge = `radioButton -label \"Merge\"`;"
-                         "setParent ..; setParent ..;";
-    switch (Params::UserParamsRef()->GetImportType()) {
-    case Params::kExclusiveMerge:
-        return statements + "radioCollection -edit -select $rb1_ExclusiveMerge $collection1";
-    case Params::kMerge:
-        return statements + "radioCollection -edit -select $rb3_Merge $collection1";
-    case Params::kCreate:
-        return statements + "radioCollection -edit -select $rb2_AddToNewScene $collection1";
-    }
+namespace {
+
+struct RadioButton {
+    const char* variable;
+    const char* label;
+};
+
+/// Three buttons in a collection, each kept in its script variable. No button has the number -1.
+MString MakeRadioButtons(const MString& collection, const RadioButton (&buttons)[3], int chosen) {
+    MString statements = collection + " = `radioCollection`;";
+    for (const RadioButton& button : buttons)
+        statements += MString(button.variable) + " = `radioButton -label " + QuoteText(button.label) + "`;";
+    statements += "setParent ..; setParent ..;";
+    if (chosen >= 0)
+        statements += MString("radioCollection -edit -select ") + buttons[chosen].variable + " " + collection;
     return statements;
+}
+
+/// In the order of their buttons.
+constexpr Params::ELoadMode kModes[] = {Params::kExclusiveMerge, Params::kCreate, Params::kMerge};
+
+} // namespace
+
+MString MakeImportModeButtons() {
+    const auto* chosen =
+        std::find(std::begin(kModes), std::end(kModes), Params::UserParamsRef()->GetImportType());
+    return MakeRadioButtons("$collection1",
+                            {{"$rb1_ExclusiveMerge", "Exclusive Merge"},
+                             {"$rb2_AddToNewScene", "Add to new scene"},
+                             {"$rb3_Merge", "Merge"}},
+                            chosen == std::end(kModes) ? -1 : int(chosen - kModes));
+}
+
+MString MakeQuaternionModeButtons() {
+    const int chosen = Params::UserParamsRef()->GetQuaternionImportType();
+    return MakeRadioButtons("$collection2",
+                            {{"$rb1_Quaternion", "Leave as Quaternion"},
+                             {"$rb2_Euler", "Convert to Euler"},
+                             {"$rb3_Resample", "Resample as Euler"}},
+                            chosen >= 0 && chosen < 3 ? chosen : -1);
 }
 
 /// Which of three radio buttons is chosen, by the script variables of the first two.
@@ -59,7 +110,6 @@ static std::optional<int> AskChoice(const char* first, const char* second) {
 }
 
 void StoreImportMode() {
-    constexpr Params::ELoadMode kModes[] = {Params::kExclusiveMerge, Params::kCreate, Params::kMerge};
     if (const auto choice = AskChoice("$rb1_ExclusiveMerge", "$rb2_AddToNewScene"))
         Params::UserParamsRef()->SetImportType(kModes[*choice]);
 }
@@ -92,6 +142,30 @@ MStatus SaveSettings() {
     MPxCommand::displayError(MString("The settings can't be written to the file ") +
                              params.GetRegistryPath().ToChars());
     return MStatus::kFailure;
+}
+
+void BuildButtons(const MString& window, const MString& label, const MString& variable,
+                  const MString& command) {
+    const MString statusLine = "text -p " + window + " -label \" \" -al \"center\" ";
+    BuildControls({
+        "separator -p " + window + " -hr true -st \"none\"",
+        variable + " = " + QuoteText(command),
+        "rowLayout -p " + window +
+            " -numberOfColumns 4 -columnWidth4 65 75 5 75"
+            " -columnAlign 2 \"center\" -columnAlign 4 \"center\""
+            " -columnAttach 2 \"both\" 0 -columnAttach 4 \"both\" 0",
+        "separator -st \"none\"",
+        "button -rs false -label " + QuoteText(label) + " -c " + variable + " OZATAVOBUTTON",
+        "separator -st \"none\"",
+        "$OZACancelButtonCommand = \"deleteUI -window " + window + "\"",
+        "button -rs false -label \"Cancel\" -c $OZACancelButtonCommand OZACANCELBUTTON",
+        "setParent ..",
+
+        "separator -w 280 -st \"single\"",
+        statusLine + "OZATAVOSTATUS",
+        statusLine + "OZATAVOPROGRESSMETER",
+        "separator -w 280 -st \"single\"",
+    });
 }
 
 MString MakeAboutText(const MString& window) {

@@ -17,8 +17,15 @@ template <typename Value> std::optional<Value> Ask(const MString& query) {
     return MGlobal::executeCommand(query, answer) ? std::optional<Value>(answer) : std::nullopt;
 }
 
+/// Whether an import or export window is open. There is one at a time: they share their controls' names.
+bool IsOptionWindowOpen();
 /// Does nothing when there is no such window.
 void CloseWindow(const MString& window);
+
+/// The file's name; of a long one the start and the end.
+MString MakeFileLabel(const MString& fileName);
+/// The host's unit of length, in two lines.
+MString MakeUnitTexts(bool import);
 
 /// The check box of an option that is on or off, by its user parameter.
 MString MakeCheckBox(int parameter, const MString& moreFlags = "");
@@ -28,6 +35,7 @@ void StoreCheckBox(int parameter);
 MString MakeImportModeButtons();
 void StoreImportMode();
 /// What becomes of quaternion rotations.
+MString MakeQuaternionModeButtons();
 void StoreQuaternionMode();
 
 /// The resampling rate with its label, in a row of its own.
@@ -38,5 +46,9 @@ void StoreResamplingRate();
 /// Saves the options. When that fails, the user is told.
 MStatus SaveSettings();
 
+/// The window's own button with "Cancel" beside it, and the lines for its progress below. The script variable
+/// keeps what the button runs.
+void BuildButtons(const MString& window, const MString& label, const MString& variable,
+                  const MString& command);
 /// A few lines on the plug-in and its release.
 MString MakeAboutText(const MString& window);

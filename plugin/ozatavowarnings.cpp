@@ -11,7 +11,7 @@ using namespace ozaplugins_200602;
 /// What dialogs take for a line break.
 static constexpr char kLineBreak[] = "\\n";
 
-static KString JoinLines(std::initializer_list<KString> lines) {
+static KString JoinLines(OzaTavoWarnings::Lines lines) {
     KString text;
     for (const KString& line : lines)
         text += line + kLineBreak;

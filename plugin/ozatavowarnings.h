@@ -3,8 +3,6 @@
 #include "kbaselib/klogfile.h"
 #include "kbaselib/ksdkvector.h"
 
-#include <initializer_list>
-
 /// Shows a kind of warning to the user once only. Later ones of the kind stand in the log alone, and the
 /// dialog says so with its note.
 struct KTavoWarnOnce {
@@ -17,7 +15,7 @@ struct KTavoWarnOnce {
 class OzaTavoWarnings {
 public:
     using KString = ozaplugins_200602::KString;
-    using Lines = std::initializer_list<KString>;
+    using Lines = const ozaplugins_200602::KSdkVector<KString>&;
 
     /// The option tells whether there is a window. In the log, each warning begins with the text.
     OzaTavoWarnings(ozaplugins_200602::OzaLogFile& log, int showUIOption, const KString& logStart = "")

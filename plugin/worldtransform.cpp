@@ -1,5 +1,6 @@
 #include "plugin/worldtransform.h"
 
+#include "ozafilesdk/nodes/kozanode.h"
 #include "plugin/optioncontrols.h"
 #include "plugin/ozatavouserparams.h"
 
@@ -13,4 +14,12 @@ ozaplugins_200602::KOzaXMatrix MakeWorldTransform(bool import) {
         scale = 1;
     const double turn = !IsHostZUp() ? 0 : import ? 90 : -90;
     return {{}, {turn, 0, 0, 0}, {scale, scale, scale, 0}};
+}
+
+void KeepParentScale(ozaplugins_200602::KOzaNode& node) {
+    using namespace ozaplugins_200602;
+    ETransformInheritType type;
+    node.GetTransformationInheritType(type);
+    if (type == eInheritRrs)
+        node.SetTransformationInheritType(eInheritRSrs);
 }

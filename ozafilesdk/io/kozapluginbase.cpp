@@ -11,8 +11,10 @@ namespace ozaplugins_200602 {
 using namespace ozaplugins_200602_KBaselib;
 
 bool KOzaPluginBase::IsOzaRootNode(KOzaNode* node) {
-    return node && (std::strstr(node->GetName(), mOzaRootName) || IsAlternativeOzaRootNode(node));
+    return node && (IsOzaRootName(node->GetName()) || IsAlternativeOzaRootNode(node));
 }
+
+bool KOzaPluginBase::IsOzaRootName(const char* name) const { return std::strstr(name, mOzaRootName); }
 
 bool KOzaPluginBase::IsIdentity(const KgeAMatrix& matrix) {
     constexpr double kTolerance = 0.0001;

@@ -18,6 +18,8 @@ public:
     virtual ~KOzaPluginBase() = default;
 
     bool IsOzaRootNode(KOzaNode* node);
+    /// The same for a node of the host.
+    bool IsOzaRootName(const char* name) const;
 
 protected:
     /// Other nodes that are to count as such. A derived class may rename them on this occasion.

@@ -127,6 +127,9 @@ public:
         }
     }
 
+    /// Matrices have changed.
+    void ForgetBounds() { mBounds.clear(); }
+
 private:
     /// Each entry has one place by its name, where Node is null, and if it has a node, one by that.
     struct Place {
@@ -278,6 +281,13 @@ int KOzaPose::Add(const char* nodeName, KOzaNode* node, const KOzaMatrix& matrix
 void KOzaPose::Remove(int index) {
     if (KOzaPoseInfo* entry = mEntries.GetAt(index))
         Delete(entry);
+}
+
+void KOzaPose::TransformWorldMatrices(const KOzaMatrix& transform) {
+    for (KOzaPoseInfo* entry : mEntries)
+        if (!entry->IsLocal)
+            entry->Matrix = transform * entry->Matrix;
+    mIndex.ForgetBounds();
 }
 
 void KOzaPose::Delete(KOzaPoseInfo* entry) {

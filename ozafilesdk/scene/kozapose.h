@@ -62,6 +62,8 @@ public:
     /// has with another matrix.
     int Add(const char* nodeName, KOzaNode* node, const KOzaMatrix& matrix, bool local);
     void Remove(int index);
+    /// The world itself moves: the matrices that are not local follow. Whoever moves one bind pose moves all.
+    void TransformWorldMatrices(const KOzaMatrix& transform);
 
     /// The first entry of that name; -1 when there is none.
     int Find(const char* nodeName) const;

@@ -32,14 +32,6 @@ bool FileWorld::IsSuperfluous(KOzaNode& top) {
     return IsIdentity(mMatrix * top.GetGlobalFromDefaultTake());
 }
 
-/// A joint that takes back its parent's scale had none to take back at the top; that of the file is to stay.
-static void KeepParentScale(KOzaNode& node) {
-    ETransformInheritType type;
-    node.GetTransformationInheritType(type);
-    if (type == eInheritRrs)
-        node.SetTransformationInheritType(eInheritRSrs);
-}
-
 void FileWorld::AddNode(OzaTavoNode& root) {
     if (mMatrix == KOzaXMatrix())
         return;

@@ -5,7 +5,9 @@
 #include "kbaselib/klib.h"
 #include "ozafilesdk/io/kozapivotreplacement.h"
 #include "ozafilesdk/io/kozascenerenamer.h"
+#include "plugin/charactersolver.h"
 #include "plugin/imageconverters.h"
+#include "plugin/mergenodematcher.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
@@ -77,15 +79,24 @@ MStatus OzaTavoImport::PrepareScene() {
     MakeMissingBindPoses();
     Preprocess(mRoot);
     SetTake();
+    CheckBadScale();
     if (mIsOldFile && params.GetBoolParam(Params::kImportNullsToPivot)) {
+        ValidatePreAndPostJoints(mRoot);
         ReplacePivotImport(mRoot, KOzaNode::eSourceSet, *mManager);
         SetTake();
+    } else if (mIsOldFile) {
+        EnablePivotUse(mRoot);
     }
 
     // Names come after what goes by the file's names.
     KOzaSceneRenamer(*mScene).RenameFor(KOzaSceneRenamer::eFromOza);
+    if (params.GetBoolParam(Params::kImportHardEdges))
+        MergeMeshOnNormalPerPolyVertex(mRoot);
     FillTarnSelNodeArray();
     GiveHostNames();
+    if (params.GetImportType() != Params::kCreate)
+        OzaTavoMergeNodeMatcher(*this).Apply(*mRoot);
+    PropagateWorldTransformToChildrenOf(mRoot);
 
     ConvertPivots();
     if (params.GetBoolParam(Params::kImportDeformNullsAsJoints))
@@ -111,6 +122,7 @@ MStatus OzaTavoImport::BuildHostScene() {
     if (params.GetBoolParam(Params::kMergeAnimationLayers))
         OzaTavoUtility::MergeAllLayerAnimation(mRoot);
     SetPlaybackRange();
+    OZACharacterPostLoad(*this);
 
     SetDeferredTexts();
     DisplayBlendShapeImportWarningDialog();

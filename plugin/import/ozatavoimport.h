@@ -104,8 +104,8 @@ public:
     /// Whether another value than the time drives the plug, and the user protects such keys.
     static bool HasProtectedDriver(const MPlug& plug);
 
-private:
-    // The whole.
+protected:
+    // The whole. Whoever derives from the import sees its scene between these.
 
     MStatus ReadScene(ozaplugins_200602::KStreamOptions* options);
     MStatus PrepareScene();
@@ -134,10 +134,20 @@ private:
     void EnablePivotUse(KOzaNode* root);
     void RemoveRotationPivotOnNotPresentNode(KOzaNode* root);
     void SetTavoPivotsRecursive(KOzaNode* root);
+    void SetTavoPivots(KOzaNode& node);
+    void SetHostRotationSpace(KOzaNode& node);
+    void RemoveRotationSpace(KOzaNode& node);
+    void RemoveRotationLimits(KOzaNode& node, const char* reason);
 
     // The world transform.
 
+    /// The root helpers of motion capture files. They are renamed.
+    bool IsAlternativeOzaRootNode(KOzaNode* node) override;
+    /// Neither do nodes that the host has already.
+    bool NeedOzaRoot(KOzaNode* node) override;
     void ComputeWorldTransform(KgeAMatrix& matrix) override;
+    void CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix, bool isIdentity) override;
+    void ApplyWorldTransform(KOzaNode& rootHelper);
     void PropagateWorldTransformToChildrenOf(KOzaNode* root);
     void MergeMeshOnNormalPerPolyVertex(KOzaNode* root);
 
@@ -250,6 +260,8 @@ private:
     KSdkVector<CameraTargets> mCameraTargets;
     /// OZA files of old versions tell pre- and post-rotations in another way.
     bool mIsOldFile = false;
+    /// From the file's world to the host's; none where both are the same.
+    std::optional<KOzaXMatrix> mWorldTransform;
     /// The time that the host shows: there its nodes get their values.
     KTime mHostCurrentTime;
 

@@ -41,10 +41,13 @@ void OzaTavoImport::MakeMissingBindPoses() {
 
 void OzaTavoImport::ConvertPivots() {
     const double rate = 1 / Params::UserParamsRef()->SamplingPeriod(true).GetSecondDouble();
-    if (mIsOldFile)
+    if (mIsOldFile) {
+        RemoveRotationPivotOnNotPresentNode(mRoot);
         mRoot->ConvertPivotAnimation(KOzaNode::eSourceSet, rate, true);
-    else
+    } else {
+        SetTavoPivotsRecursive(mRoot);
         mRoot->ConvertPivotAnimationRecursive(KOzaNode::eDestinationSet, rate, true);
+    }
 }
 
 // What the host is to have.

@@ -2,9 +2,13 @@
 
 #include "host/api/mfnanimcurve.h"
 #include "ozafilesdk/constraints/kozacharacter.h"
+#include "plugin/import/ozatavoimport.h"
 #include "tests/plugin/export/exportscene.h"
 
+#include <gmock/gmock.h>
+
 using namespace ozaplugins_200602;
+using testing::ElementsAre;
 
 namespace {
 
@@ -106,4 +110,89 @@ TEST_F(CharacterSolverTest, SettingsKeepValueModeAndAnimation) {
     EXPECT_EQ(
         character.FindPropertyChannel(*getMapped("ReachActorChest", false), take)->FCurveGet()->GetValue(),
         25);
+}
+
+TEST_F(CharacterSolverTest, MergesFindTheCharacterOrMakeItOnce) {
+    Set(Params::kImportCharacter, true);
+    Set(Params::kImportShowUI, false);
+    Run("setAttr " + rig + ".ReachActorHead 0.5; setAttr " + rig + ".modeFloorContact 1; setAttr " + rig +
+        ".expertMode true");
+    MFnAnimCurve curve;
+    curve.create(FindPlug(rig.c_str(), "CtrlPullHead"));
+    curve.addKey(MTime(0, MTime::kSeconds), 0.1);
+    curve.addKey(MTime(1, MTime::kSeconds), 0.75);
+    Make("zelEffector", "heel");
+    Run("connectAttr heel.message legEffector.pivots; select -r heel; characterize -e -apv");
+    const auto rename = [](const std::string& from, const char* to) {
+        MFnDependencyNode(Find(from.c_str())).setName(to);
+    };
+    rename(rig, "Mia");
+    Export();
+    const auto getHandles = [] {
+        std::vector<std::string> names;
+        for (MItDag handles(MItDag::kDepthFirst, MFn::kZelHandle); !handles.isDone(); handles.next())
+            names.push_back(MFnDependencyNode(handles.currentItem()).name().asChar());
+        return names;
+    };
+    const auto import = [&](Params::ELoadMode mode) {
+        Params::UserParamsRef()->SetImportType(mode);
+        OzaTavoImport import;
+        import.OpenProject(file.c_str());
+        import.SetTakeName(import.GetImporter()->GetTakeInfo(0)->mImportName);
+        EXPECT_FALSE(import.Import(nullptr).error());
+    };
+
+    // Exclusive merges bring the settings, and make nothing.
+    Run("setAttr Mia.ReachActorHead 0; setAttr Mia.expertMode false");
+    rename("Mia", "Mia3");
+    import(Params::kExclusiveMerge);
+    EXPECT_THAT(getHandles(), ElementsAre("Mia3"));
+    EXPECT_THAT(Run("getAttr Mia3.ReachActorHead"), ElementsAre("0.5"));
+    EXPECT_THAT(Run("getAttr Mia3.expertMode"), ElementsAre("1"));
+    Run("delete Mia3");
+    import(Params::kExclusiveMerge);
+    EXPECT_THAT(getHandles(), ElementsAre());
+
+    MPlugArray pivots;
+    const MPlug heel = FindPlug("heel", "message");
+    ASSERT_TRUE(heel.connectedTo(pivots, false, true));
+    MDGModifier modifier;
+    modifier.disconnect(heel, pivots[0]);
+    modifier.doIt();
+
+    // The solver names what it makes itself; later merges find it all the same.
+    Make("transform", "Mia");
+    for (int merge = 0; merge < 2; ++merge) {
+        import(Params::kMerge);
+        ASSERT_THAT(getHandles(), ElementsAre("Mia1"));
+        EXPECT_THAT(Run("getAttr Mia1.ReachActorHead"), ElementsAre("0.5"));
+        EXPECT_THAT(Run("getAttr Mia1.modeFloorContact"), ElementsAre("1"));
+        const MFnAnimCurve pull(FindPlug("Mia1", "CtrlPullHead"));
+        ASSERT_EQ(pull.numKeys(), 2u);
+        EXPECT_NEAR(pull.value(1), 0.75, 1e-6);
+    }
+    const MFnDependencyNode mia(Find("Mia1"));
+    EXPECT_EQ(mia.findPlug("joints").numElements(), 2u);
+    EXPECT_EQ(mia.findPlug("fkjoints").numElements(), 1u);
+    EXPECT_EQ(mia.findPlug("effectors").numElements(), 2u);
+
+    ASSERT_TRUE(heel.connectedTo(pivots, false, true));
+    EXPECT_EQ(pivots[0].node(), Find("legEffector"));
+
+    Run("delete Mia1");
+    Set(Params::kImportCharacter, false);
+    import(Params::kMerge);
+    EXPECT_THAT(getHandles(), ElementsAre());
+}
+
+TEST_F(CharacterSolverTest, OlderSolversGetTheBodyPartsOneByOne) {
+    KOzaCharacter& character = GetOnly();
+    EXPECT_TRUE(ExtractCharacterFromOza(character, 3));
+    // The last ones are those of the second part.
+    const auto& history = tavo::Script::Get().GetHistory();
+    ASSERT_GE(history.size(), 3u);
+    EXPECT_EQ(history.end()[-3], "ZELSetCharacterNodeLink -ci 3 -lti 1 -li 2 -nn \"leg\"");
+    EXPECT_THAT(history.end()[-2],
+                testing::StartsWith("ZELSetCharacterNodeLinkTRS -ci 3 -lti 1 -li 2 -t 1 2 3 -r "));
+    EXPECT_EQ(history.back(), "ZELCharacterize -ci 3 -keepTstance");
 }

@@ -153,3 +153,34 @@ TEST_F(ImportCommandTest, TheWindowsChoicesHoldAndItCloses) {
     EXPECT_EQ(settings["kImportConstraints"] + settings["kImportNullsToPivot"], "01");
     EXPECT_THAT(settings["kImportSamplingRate"], StartsWith("25"));
 }
+
+TEST_F(ImportCommandTest, TheWindowShowsTakesAndOptionsAndItsButtonImports) {
+    WriteTakes();
+    Run("OZAImportShowUI -v true; OZAImportConstraints -v false; OZAImportMode -v exmerge");
+    const auto import = [&] { return Run("OZAImport -f " + Quote(file)); };
+    tavo::GetScene().minTime = 7;
+    import();
+    EXPECT_EQ(tavo::GetScene().minTime, 7);
+    EXPECT_THAT(tavo::Windows::Get().Find("OZATAKELIST")->settings["append"],
+                ElementsAre("No Animation.", "Walk", "Run"));
+    EXPECT_THAT(Run("textScrollList -q -sii OZATAKELIST"), ElementsAre("3"));
+    EXPECT_THAT(Run("checkBox -q -v OZAIMPORTCONSTRAINTS"), ElementsAre("0"));
+    EXPECT_THAT(Run("radioButton -q -sl $rb1_ExclusiveMerge"), ElementsAre("1"));
+    // There are no pivot nodes in new files.
+    EXPECT_THAT(
+        Run("$all = `checkBox -q -en OZAREPLACENULLBYPIVOTS` `checkBox -q -v OZAREPLACENULLBYPIVOTS`"),
+        ElementsAre("0", "0"));
+    // There is one window at a time.
+    EXPECT_THROW(import(), tavo::ScriptError);
+    EXPECT_THROW(Run("OZAExportShowUI -v true; OZAExport -f " + Quote(directory / "b.oza")),
+                 tavo::ScriptError);
+
+    Run("changeControl OZATAKELIST 2; changeControl OZAIMPORTCONSTRAINTS true; pressButton OZATAVOBUTTON");
+    EXPECT_THAT(Run("window -ex OZAIMPORTWINDOW"), ElementsAre("0"));
+    EXPECT_EQ(tavo::GetScene().maxTime, 2);
+    EXPECT_EQ(ReadSettings()["kImportConstraints"], "1");
+
+    import();
+    Run("pressButton OZACANCELBUTTON");
+    EXPECT_THAT(Run("window -ex OZAIMPORTWINDOW"), ElementsAre("0"));
+}
