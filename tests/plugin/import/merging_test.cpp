@@ -1,0 +1,62 @@
+#include "host/api/mfnattribute.h"
+#include "tests/host/sheet.h"
+#include "tests/plugin/import/roundtripscene.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+namespace {
+
+class MergingTest : public RoundTripScene {};
+
+} // namespace
+
+TEST_F(MergingTest, WhatIsThereIsFoundAgainEachTime) {
+    // Nodes of one name on both sides, names that the host changes, and cameras that look at something.
+    for (const char* side : {"left", "right"}) {
+        Make("transform", side);
+        Make("joint", "Arm", side);
+        Make("joint", "Hand", (std::string(side) + "|Arm").c_str());
+    }
+    MakeSheet("top");
+    Run("namespace -add \"kitchen\"; namespace -set \"kitchen\"");
+    Make("transform", "table");
+    Run("namespace -set \":\"");
+    Make("transform", "crane");
+    Run("camera; cameraMakeNode 3 \"\"; parent camera1_group crane; camera; cameraMakeNode 2 \"\"; parent "
+        "camera2_aim crane");
+    MFnDependencyNode(Find("camera1")).setName("eye");
+    MFnNumericAttribute number;
+    MFnTypedAttribute text;
+    for (const char* name : {"visibility1", "speed"})
+        MFnDependencyNode(Find("crane")).addAttribute(number.create(name, name, MFnNumericData::kDouble));
+    MFnDependencyNode(Find("crane")).addAttribute(text.create("note", "note", MFnData::kString));
+
+    GoRound();
+    const std::vector<std::string> nodes = ListNodes();
+    const std::string before = tavo::GetScene().Write();
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_FALSE(ImportFile(Params::kMerge).error());
+        EXPECT_THAT(ListNodes(), ElementsAreArray(nodes)) << round;
+        EXPECT_EQ(tavo::GetScene().Write(), before) << round;
+    }
+}
+
+TEST_F(MergingTest, RootHelpersComeWhereTheyAreNeededAndOnce) {
+    MakeSheet("ground");
+    tavo::GetScene().upAxis = 'z';
+    Export();
+    for (const bool isZUp : {false, true}) {
+        tavo::GetScene().Clear();
+        tavo::GetScene().upAxis = isZUp ? 'z' : 'y';
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_FALSE(ImportFile(Params::kMerge).error());
+            if (isZUp)
+                EXPECT_THAT(ListNodes(), ElementsAre("|ground transform"));
+            else
+                EXPECT_THAT(ListNodes(), ElementsAre("|Oza_Root transform", "|Oza_Root|ground transform"));
+        }
+    }
+}
