@@ -1,47 +1,13 @@
-#include "bench/measure.h"
+#include "bench/hostscene.h"
 
 #include "host/api/mfndata.h"
 #include "host/api/mfndeformer.h"
-#include "host/api/mfngeometry.h"
 #include "host/api/mfnset.h"
-#include "host/api/mglobal.h"
-#include "host/scene.h"
 #include "plugin/ozatavohostfunctions.h"
 
-#include <cstdlib>
 #include <functional>
-#include <string>
 
 namespace {
-
-void Require(bool isDone, const char* what) {
-    if (isDone)
-        return;
-    std::printf("failed: %s\n", what);
-    std::exit(1);
-}
-
-void Run(const std::string& text) {
-    Require(bool(MGlobal::executeCommand(text)), text.substr(0, 60).c_str());
-}
-
-/// A strip of squares with two rows of points along X.
-MFnMesh MakeStrip(int pointCount, const char* name) {
-    MPointArray points;
-    MIntArray counts, vertices;
-    const int columns = pointCount / 2;
-    for (int i = 0; i < 2 * columns; i++)
-        points.append({double(i % columns), double(i / columns), 0});
-    for (int i = 0; i + 1 < columns; i++) {
-        counts.append(4);
-        for (const int vertex : {i, i + 1, i + 1 + columns, i + columns})
-            vertices.append(vertex);
-    }
-    MFnMesh mesh;
-    const MObject transform = mesh.create(2 * columns, columns - 1, points, counts, vertices);
-    MFnDependencyNode(transform).setName(name);
-    return mesh;
-}
 
 /// Twice the work should take about twice the time. Work begins when it is prepared.
 void CompareSizes(const std::string& what, int size,

@@ -121,6 +121,8 @@ int main(int argc, char** argv) {
     if (isConverted)
         std::printf("%s has the %d nodes of %s\n", output, scene->GetRootNode()->GetChildCount(true),
                     argv[1]);
+    // The skeleton of an ASF file goes.
+    kept.Reset();
     manager->DestroyKOzaSdkManager();
     return isConverted ? 0 : 1;
 }
