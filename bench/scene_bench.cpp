@@ -22,6 +22,25 @@ int GetParent(EShape shape, int node) {
     return shape == eFlat ? 0 : shape == eChain ? node - 1 : (node - 1) / 4;
 }
 
+/// Nodes as readers begin with them: nobody asks for a curve.
+void MeasureNodes(int count) {
+    const std::string what = std::to_string(count) + " nodes without a further take: ";
+    const std::size_t before = GetUsedMemory();
+    KOzaSdkManager* manager = nullptr;
+    const auto make = [&] {
+        manager = KOzaSdkManager::CreateKOzaSdkManager();
+        for (int i = 0; i < count; ++i)
+            manager->CreateKOzaNode("Joint");
+    };
+    // The first ones also touch the memory, which the process is to keep.
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    make();
+    manager->DestroyKOzaSdkManager();
+    Measure(what + "made", count, make);
+    PrintFigure("the memory that one takes", (GetUsedMemory() - before) / count, "bytes");
+    Measure(what + "destroyed", count, [&] { manager->DestroyKOzaSdkManager(); });
+}
+
 /// One scene from the cradle to the grave. The nodes have one name, a transform, and in a second take a
 /// translation with two keys on each axis.
 class SceneRun {
@@ -172,11 +191,13 @@ void MeasureCubes(int count) {
 
 } // namespace
 
-/// Runs the cubes and all shapes, or what is named.
+/// Runs the cubes, the nodes and all shapes, or what is named.
 int main(int argc, char** argv) {
     // These come first: a process never shows less than its peak.
     if (argc < 2 || std::strcmp(argv[1], "cubes") == 0)
         MeasureCubes(100000);
+    if (argc < 2 || std::strcmp(argv[1], "nodes") == 0)
+        MeasureNodes(30000);
     constexpr struct {
         const char* Name;
         EShape Shape;

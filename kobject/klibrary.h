@@ -10,6 +10,8 @@ namespace ozaplugins_200602_KBaselib {
 class IError;
 
 void* KDlOpen(const char* path);
+
+#pragma GCC visibility push(default) // loaded libraries call these
 bool Object_LibraryLoad(const char* path);
 void* Object_LibraryGetProcAddress(const char* path, const char* symbol);
 /// Calls the library's "LIBRARY_INIT" and returns its answer.
@@ -22,5 +24,6 @@ bool Object_LibrariesInit(const char* directory, IError* error);
 const char* Object_LibraryGet(const char* directory, int n, IError* error);
 /// A symbol of a library that is named without its directory, and perhaps without ".so".
 void* Object_LibraryGetProc(const char* directory, const char* library, const char* symbol);
+#pragma GCC visibility pop
 
 } // namespace ozaplugins_200602_KBaselib

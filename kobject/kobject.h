@@ -246,6 +246,8 @@ public:
                                               bool user = false, KProperty* referenced = nullptr,
                                               bool returnExisting = false);
     virtual int PropertyAddToList(KProperty* property);
+    /// Binds a static property to the object and lists it, as the object's class does with its members.
+    void AddMember(KProperty& member, const KPropertyDescription& description);
     /// Takes the property off the list without destroying it.
     virtual bool PropertyIndexRemoveFromList(int index);
     /// Takes it off the list; a dynamic property is destroyed, a static one disconnected.
@@ -417,10 +419,12 @@ extern const HdlKObject NullHandle;
 extern const HdlKObject HdlNull;
 
 /// Process-wide marks of the project; a modified project is not empty.
+#pragma GCC visibility push(default) // loaded libraries call these
 bool Object_GetProjectEmpty();
 void Object_SetProjectEmpty(bool empty);
 bool Object_GetProjectModified();
 void Object_SetProjectModified(bool modified);
+#pragma GCC visibility pop
 
 // Full names: entity ":::" group "::" prefix ":" name, every part but the name optional.
 

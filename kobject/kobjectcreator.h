@@ -13,6 +13,8 @@ class KObject;
 
 using KObjectCreator = IKObject* (*)(IKObject* owner, const char* name, void* data);
 
+#pragma GCC visibility push(default) // loaded libraries call these
+
 bool Object_Register(const char* group, const char* name, const char* description, KObjectCreator creator,
                      bool multiplicity, const char* iconName, KObject* icon);
 /// Borrows the creator of another entry.
@@ -40,5 +42,6 @@ const char* Object_GetIconName(int group, int entry, int n);
 KObjectCreator Object_GetEntryCreatorFunction(int group, int entry, int n);
 bool Object_GetMultiplicity(int group, int entry, int n);
 KObject* Object_GetIcon(int group, int entry, int n);
+#pragma GCC visibility pop
 
 } // namespace ozaplugins_200602_KBaselib

@@ -21,8 +21,7 @@ constexpr int kLongListCount = 100;
 
 KProperty* KDeclareMember(const KPropertyRow& row, KObject& owner) {
     KProperty* property = row.Find(row, owner);
-    property->SetPropertyInfo(row.Info, &owner);
-    owner.PropertyAddToList(property);
+    owner.AddMember(*property, row.Info);
     return property;
 }
 
@@ -133,10 +132,11 @@ void KObject::ForgetPropertyIndex() {
 KProperty* KObject::FindPropertyByName(const char* name) {
     if (HasPropertyIndex())
         return mPropertyIndex->ByName.Find(name);
-    for (int i = 0; i < GetPropertyCount(); ++i) {
-        const char* other = GetProperty(i)->GetPropertyName();
-        if (*other == *name && std::strcmp(other, name) == 0)
-            return GetProperty(i);
+    const char first = *name;
+    for (KProperty* property : mProperties) {
+        const char* other = property->GetPropertyName();
+        if (*other == first && std::strcmp(other, name) == 0)
+            return property;
     }
     return nullptr;
 }
@@ -202,6 +202,26 @@ int KObject::PropertyAddToList(KProperty* property) {
     return -1;
 }
 
+void KObject::AddMember(KProperty& member, const KPropertyDescription& description) {
+    if (!member.IsUnused()) {
+        member.SetPropertyInfo(description, this);
+        PropertyAddToList(&member);
+        return;
+    }
+    member.ShareInfo(description);
+    KPlugWatch watch(this, &member);
+    PropertyNotify(kListPropertyAddBefore, &member, false, nullptr);
+    if (!watch.IsAlive() || !member.IsUnused())
+        return;
+
+    member.EnterListOfOwner(this);
+    if (mProperties.Add(&member) < 0)
+        return member.LeaveList();
+    if (mPropertyIndex)
+        AddToPropertyIndex(&member);
+    PropertyNotify(kListPropertyAdded, &member, false, nullptr);
+}
+
 bool KObject::PropertyIndexRemoveFromList(int index) {
     if (!mProperties.ValidateIndex(index))
         return false;
@@ -222,7 +242,9 @@ bool KObject::PropertyIndexRemoveFromList(int index) {
     if (mPropertyIndex)
         RemoveFromPropertyIndex(property);
     mProperties.RemoveAt(index);
-    property->LeaveList();
+    // An object at its end has no more use for its members.
+    if (dynamic || !GetObjectStatusFlag(kBeingDestructed) || !property->LeaveListOfOwner())
+        property->LeaveList();
     if (mWorld)
         mWorld->UnregisterProperty(property);
     PropertyNotify(kListPropertyRemoved, property, dynamic, nullptr);

@@ -531,6 +531,20 @@ protected:
         mExtras->ListedIn = object;
         return true;
     }
+    /// Whether nobody has owned, listed or connected the plug yet.
+    bool IsUnused() const { return !mOwner && !HasExtras() && !HasPlugFlags(kSubPlug | kDestructed); }
+    /// An unused plug gets its owner with its place in the owner's list, and loses both together.
+    void EnterListOfOwner(KPlug* owner) {
+        mOwner = owner;
+        ModifyPlugFlags(kListedByOwner, true);
+    }
+    bool LeaveListOfOwner() {
+        if (HasExtras() || !HasPlugFlags(kListedByOwner))
+            return false;
+        ModifyPlugFlags(kListedByOwner, false);
+        mOwner = nullptr;
+        return true;
+    }
     /// Without memory to note its owner elsewhere, the plug loses that too.
     void LeaveList() {
         if (!HasPlugFlags(kListedByOwner)) {

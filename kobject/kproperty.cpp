@@ -152,10 +152,8 @@ void KProperty::SetPropertyInfo(const char* name, KObject* owner, KPropertyGetFu
 }
 
 void KProperty::SetPropertyInfo(const KPropertyDescription& description, KObject* owner) {
-    ModifyPlugFlags(kDeletable, false);
     owner->ConnectOwnedPlug(this);
-    ReleaseInfo();
-    mInfo = &description;
+    ShareInfo(description);
 }
 
 void KProperty::SetPropertyInfo(const char* name, kPropertyType type) {

@@ -313,6 +313,12 @@ private:
             DeleteInfo();
     }
     void DeleteInfo();
+    /// Its object's class has the property as a member, and states the description once for all objects.
+    void ShareInfo(const KPropertyDescription& description) {
+        ModifyPlugFlags(kDeletable, false);
+        ReleaseInfo();
+        mInfo = &description;
+    }
     void ChangeNameWith(void (KPropertyInfo::*set)(const char*), const char* name);
     template <typename T> T Read(T value);
 

@@ -168,7 +168,7 @@ bool OzaTavoUtility::ExportAttribute(OzaTavoNode& node, const char* attributeNam
 
 void OzaTavoUtility::MergeAllLayerAnimation(OzaTavoNode* node) {
     for (KOzaNodeWalk walk(node); KOzaNode* each = walk.NextNode();)
-        if (const KOzaTakeNode* take = each->GetCurrentTakeNode())
+        if (const KOzaTakeNode* take = each->GetCurrentTakeNode(); take && take->HasTree())
             MergeAllLayerAnimation(take->GetKFCurveNode());
 }
 

@@ -38,7 +38,8 @@ void KOzaWriterCollada::ExportAnimation() {
         xmlNode* animation = DAE_AddElement(GetLibrary(eAnimations), "animation");
         DAE_AddProperty(animation, "id", GetName(*node) + "-anim");
         DAE_AddProperty(animation, "name", GetName(*node));
-        ExportAnimationCurves(*node, animation, *node->GetCurrentTakeNode());
+        if (node->GetCurrentTakeNode()->HasTree())
+            ExportAnimationCurves(*node, animation, *node->GetCurrentTakeNode());
     }
 }
 

@@ -21,7 +21,8 @@ bool NotValue(const KOzaVector4& vector, double value) {
 /// all.
 bool IsAnimated(const KOzaNode& node, const char* part, int axis = -1) {
     const KOzaTakeNode* takeNode = node.GetCurrentTakeNode();
-    const KFCurveNode* channel = takeNode ? takeNode->FindTransformChannel(part) : nullptr;
+    const KFCurveNode* channel =
+        takeNode && takeNode->HasTree() ? takeNode->FindTransformChannel(part) : nullptr;
     for (int i = 0; channel && i < 3; ++i) {
         const KFCurve* curve = axis < 0 || axis == i ? GetComponentCurve(*channel, i, 3) : nullptr;
         if (curve && curve->KeyGetCount() > 0)

@@ -35,7 +35,7 @@ bool IsReferenceRoot(const KOzaNode& node) {
 KTime GetEnd(const KOzaNode& node) {
     KTime start, end;
     const KOzaTakeNode* take = node.GetCurrentTakeNode();
-    if (!take)
+    if (!take || !take->HasTree())
         return end;
     take->GetAnimationInterval(start, end);
     for (const char* name : {"T", "R", "S"}) {
@@ -48,7 +48,7 @@ KTime GetEnd(const KOzaNode& node) {
 
 bool HasScalingKeys(const KOzaNode& node) {
     const KOzaTakeNode* take = node.GetCurrentTakeNode();
-    const KFCurveNode* scaling = take ? take->FindTransformChannel("S") : nullptr;
+    const KFCurveNode* scaling = take && take->HasTree() ? take->FindTransformChannel("S") : nullptr;
     KTime start, end;
     return scaling && scaling->GetAnimationInterval(start, end);
 }

@@ -70,8 +70,16 @@ bool KOzaNodeFinderBadScale::CheckNode(KOzaNode& node) {
 
 bool KOzaNodeFinderBadScale::CheckTakeNode(KOzaNode& node, const KOzaTakeNode& takeNode,
                                            KArrayTemplate<KOzaNode*> Finding::*list) {
-    ScaleCurves curves(takeNode);
-    Finding* finding = CheckCurves(curves, node.GetSkeleton() != nullptr);
+    const bool isBone = node.GetSkeleton() != nullptr;
+    Finding* finding;
+    if (const KOzaRestCurves* rest = takeNode.GetRestCurves()) {
+        double values[3];
+        std::copy_n(rest->Scaling.Values, 3, values);
+        finding = CheckValues(values, 3, isBone);
+    } else {
+        ScaleCurves curves(takeNode);
+        finding = CheckCurves(curves, isBone);
+    }
     if (!finding || (finding != &mNegativeScale && node.GetChildCount() == 0))
         return false;
     (finding->*list).Add(&node);

@@ -26,18 +26,6 @@ constexpr const char* kMessages[] = {
     "Index out of range",
 };
 
-constexpr const char* kAxisNames[] = {"X", "Y", "Z"};
-constexpr float kAxisColors[][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-constexpr float kVisibilityColor[3] = {0.75f, 0, 0};
-
-KFCurve* GiveCurve(KFCurveNode* node, double value, const float* color) {
-    KFCurve* curve = KFCurveCreate();
-    node->FCurveSet(curve);
-    curve->SetValue(static_cast<float>(value));
-    curve->SetColor(color);
-    return curve;
-}
-
 } // namespace
 
 // Life.
@@ -492,41 +480,18 @@ bool KOzaNode::GetAnimationInterval(const char* takeName, KTime& start, KTime& s
 }
 
 void KOzaNode::AddChannels(KOzaTakeNode* takeNode) {
-    constexpr struct {
-        const char* Property;
-        const char* Channel;
-        KDataType* const& DataType;
-        int LayerType;
-    } rows[] = {{"Lcl Translation", "T", KDataTypeLclTranslation::DataType, KFCL_ADD},
-                {"Lcl Rotation", "R", KDataTypeLclRotation::DataType, KFCL_EULER_XYZ},
-                {"Lcl Scaling", "S", KDataTypeLclScaling::DataType, KFCL_MULT}};
-    const bool isDefaultTake = takeNode->IsDefaultTake();
-
-    KFCurveNode* transform = KFCurveNodeCreate("Transform", nullptr, 0, 0);
-    for (const auto& row : rows) {
-        KProperty* property = mProperties->FindPropertyByName(row.Property);
-        const double neutral = row.LayerType == KFCL_MULT ? 1.0 : 0.0;
-        double values[4] = {neutral, neutral, neutral, 0.0};
-        if (property)
-            property->AsDoubleBuffer(values);
-        KFCurveNode* channel = KFCurveNodeCreate(row.Channel, row.DataType, row.LayerType, 0);
-        for (int i = 0; i < 3; ++i) {
-            KFCurveNode* axis = KFCurveNodeCreate(kAxisNames[i], nullptr, 0, 0);
-            KFCurve* curve = GiveCurve(axis, values[i], kAxisColors[i]);
-            if (isDefaultTake)
-                RegisterDefaultTakeCallback(property, i, curve);
-            channel->Add(axis);
-        }
-        transform->Add(channel);
+    KOzaRestCurves rest;
+    // None of them is a member. Of several with one name, the first counts.
+    for (int i = mProperties->GetPropertyCount() - 1; i >= 0; --i) {
+        KProperty* property = mProperties->GetProperty(i);
+        KOzaRestCurves::Channel* channel =
+            property->IsDynamic() ? rest.Find(property->GetPropertyName()) : nullptr;
+        if (!channel)
+            continue;
+        channel->Update(*property);
+        channel->Property = property;
     }
-    takeNode->GetKFCurveNode()->Add(transform);
-
-    KProperty* property = mProperties->FindPropertyByName("Visibility");
-    KFCurveNode* visibility = KFCurveNodeCreate("Visibility", KDataTypeVisibility::DataType, KFCL_ADD, 0);
-    KFCurve* curve = GiveCurve(visibility, property ? property->AsDouble() : 1.0, kVisibilityColor);
-    if (isDefaultTake)
-        RegisterDefaultTakeCallback(property, 0, curve);
-    takeNode->GetKFCurveNode()->Add(visibility);
+    takeNode->AddNodeChannels(rest);
 
     // The user's own properties, and what the attribute animates.
     KOzaTakeNodeContainer::AddChannels(takeNode);

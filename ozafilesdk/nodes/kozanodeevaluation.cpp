@@ -134,10 +134,17 @@ KOzaVector4& KOzaNode::GetLocalFromTake(ETransformPart part, const KTime* time, 
     // Only damaged files give a channel more curves than a vector has components.
     const double neutral = part == eScaling ? 1.0 : 0.0;
     double values[KFCurveNode::kMaxLayeredValues] = {neutral, neutral, neutral};
-    KFCurveNode* channel = FindTransformChannel(time ? GetEvaluatedTake() : GetDefaultTakeNode(), part);
-    if (channel && channel->GetValueCount() <= KFCurveNode::kMaxLayeredValues) {
+    const KOzaTakeNode* takeNode = time ? GetEvaluatedTake() : GetDefaultTakeNode();
+    const int order = mProperties->ReadTransform().GetAngleOrder().mOrder;
+    // Another order of the angles is kept with their curves.
+    const KOzaRestCurves* rest = takeNode ? takeNode->GetRestCurves() : nullptr;
+    const bool isAtRest = rest && (part != eRotation || order == 0);
+    KFCurveNode* channel = isAtRest ? nullptr : FindTransformChannel(takeNode, part);
+    if (isAtRest) {
+        const KOzaRestCurves::Channel* parts[] = {&rest->Translation, &rest->Rotation, &rest->Scaling};
+        std::copy_n(parts[part]->Values, 3, values);
+    } else if (channel && channel->GetValueCount() <= KFCurveNode::kMaxLayeredValues) {
         // Layers and quaternions put rotations together, and not single angles.
-        const int order = mProperties->ReadTransform().GetAngleOrder().mOrder;
         if (part == eRotation && channel->GetRotationOrder() != order)
             channel->SetRotationOrder(order);
         if (time)

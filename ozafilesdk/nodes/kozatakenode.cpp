@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -36,24 +37,115 @@ void CopyLayersAndTimeWarps(KFCurveNode* copy, const KFCurveNode* source, TimeWa
     }
 }
 
+/// Makes the channels of a node that nothing moves. With a container, they are bound to its properties.
+class NodeChannels {
+public:
+    explicit NodeChannels(KOzaTakeNodeContainer* container) : mContainer(container) {}
+
+    void AddTo(KFCurveNode& root, const KOzaRestCurves& rest) const {
+        KFCurveNode* transform = KFCurveNodeCreate("Transform", nullptr, 0, 0);
+        transform->Add(MakeVector("T", KDataTypeLclTranslation::DataType, KFCL_ADD, rest.Translation));
+        transform->Add(MakeVector("R", KDataTypeLclRotation::DataType, KFCL_EULER_XYZ, rest.Rotation));
+        transform->Add(MakeVector("S", KDataTypeLclScaling::DataType, KFCL_MULT, rest.Scaling));
+        root.Add(transform);
+
+        constexpr float color[] = {0.75f, 0, 0};
+        KFCurveNode* visibility = KFCurveNodeCreate("Visibility", KDataTypeVisibility::DataType, KFCL_ADD, 0);
+        GiveCurve(*visibility, rest.Visibility, 0, color);
+        root.Add(visibility);
+    }
+
+private:
+    KFCurveNode* MakeVector(const char* name, KDataType* dataType, int layerType,
+                            const KOzaRestCurves::Channel& rest) const {
+        constexpr const char* names[] = {"X", "Y", "Z"};
+        constexpr float colors[][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        KFCurveNode* channel = KFCurveNodeCreate(name, dataType, layerType, 0);
+        for (int axis = 0; axis < 3; ++axis) {
+            KFCurveNode* node = KFCurveNodeCreate(names[axis], nullptr, 0, 0);
+            GiveCurve(*node, rest, axis, colors[axis]);
+            channel->Add(node);
+        }
+        return channel;
+    }
+
+    void GiveCurve(KFCurveNode& node, const KOzaRestCurves::Channel& rest, int component,
+                   const float* color) const {
+        KFCurve* curve = KFCurveCreate();
+        node.FCurveSet(curve);
+        curve->SetValue(rest.Values[component]);
+        curve->SetColor(color);
+        if (mContainer)
+            mContainer->RegisterDefaultTakeCallback(rest.Property, component, curve);
+    }
+
+    KOzaTakeNodeContainer* mContainer;
+};
+
 } // namespace
+
+// At rest.
+
+void KOzaRestCurves::Channel::Update(KProperty& property) {
+    double values[4] = {Values[0], Values[1], Values[2]};
+    if (property.AsDoubleBuffer(values))
+        std::transform(values, values + Count, Values,
+                       [](double value) { return static_cast<float>(value); });
+}
+
+KOzaRestCurves::Channel* KOzaRestCurves::Find(const char* propertyName) {
+    const std::pair<const char*, Channel*> channels[] = {{"Lcl Translation", &Translation},
+                                                         {"Lcl Rotation", &Rotation},
+                                                         {"Lcl Scaling", &Scaling},
+                                                         {"Visibility", &Visibility}};
+    for (const auto& [name, channel] : channels)
+        if (std::strcmp(propertyName, name) == 0)
+            return channel;
+    return nullptr;
+}
+
+void KOzaRestCurves::Unbind(const KProperty* property) {
+    for (Channel* channel : {&Translation, &Rotation, &Scaling, &Visibility})
+        if (!property || channel->Property == property)
+            channel->Property = nullptr;
+}
 
 // Life.
 
-KOzaTakeNode::KOzaTakeNode(const char* name)
-    : mName(name), mRoot(new KFCurveNode("Defaults", "Defaults", nullptr, 0, 0)) {}
+KOzaTakeNode::KOzaTakeNode(const char* name) : mName(name) {}
 
-KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other, const char* name)
-    : mName(name), mRoot(other.mRoot->Clone(false)) {
+KOzaTakeNode::KOzaTakeNode(const KOzaTakeNode& other, const char* name) : mName(name) {
+    if (other.mRest) {
+        NodeChannels(nullptr).AddTo(*GetKFCurveNode(), *other.mRest);
+        return;
+    }
+    KFCurveNode* root = other.GetKFCurveNode();
+    mRoot = root->Clone(false);
     TimeWarpCopies timeWarps;
-    CopyLayersAndTimeWarps(mRoot, other.mRoot, timeWarps);
+    CopyLayersAndTimeWarps(mRoot, root, timeWarps);
 }
 
 KOzaTakeNode::~KOzaTakeNode() {
     // A container refers to its children only, but here nobody else has them.
-    mRoot->SetContainerType(0);
-    mRoot->Destroy();
+    if (mRoot) {
+        mRoot->SetContainerType(0);
+        mRoot->Destroy();
+    }
     delete mError;
+}
+
+KFCurveNode* KOzaTakeNode::MakeTree() const {
+    if (!mRoot)
+        mRoot = new KFCurveNode("Defaults", "Defaults", nullptr, 0, 0);
+    if (const std::unique_ptr<KOzaRestCurves> rest = std::move(mRest))
+        NodeChannels(IsDefaultTake() ? mContainer : nullptr).AddTo(*mRoot, *rest);
+    return mRoot;
+}
+
+void KOzaTakeNode::AddNodeChannels(const KOzaRestCurves& rest) {
+    mRest.reset(new KOzaRestCurves(rest));
+    if (mRoot || !IsDefaultTake())
+        MakeTree();
 }
 
 void KOzaTakeNode::SetName(const char* name) {
@@ -69,6 +161,7 @@ bool KOzaTakeNode::IsDefaultTake() const { return mContainer && mContainer->GetD
 void KOzaTakeNode::CopyTree(const KOzaTakeNode& other) {
     KOzaTakeNode copy(other);
     std::swap(mRoot, copy.mRoot);
+    mRest.reset();
 }
 
 KError& KOzaTakeNode::GetError() {
@@ -79,7 +172,10 @@ KError& KOzaTakeNode::GetError() {
 
 // Finding curves.
 
-KFCurveNode* KOzaTakeNode::FindChannel(const char* name) const { return mRoot->Get(mRoot->Find(name)); }
+KFCurveNode* KOzaTakeNode::FindChannel(const char* name) const {
+    const KFCurveNode* root = GetKFCurveNode();
+    return root->Get(root->Find(name));
+}
 
 KFCurveNode* KOzaTakeNode::FindTransformChannel(const char* name) const {
     const KFCurveNode* transform = FindChannel("Transform");
@@ -87,7 +183,7 @@ KFCurveNode* KOzaTakeNode::FindTransformChannel(const char* name) const {
 }
 
 bool KOzaTakeNode::GetAnimationInterval(KTime& start, KTime& stop) const {
-    return mRoot->GetAnimationInterval(start, stop);
+    return HasTree() && GetKFCurveNode()->GetAnimationInterval(start, stop);
 }
 
 KFCurve* KOzaTakeNode::Checked(KFCurve* curve) {
@@ -97,7 +193,7 @@ KFCurve* KOzaTakeNode::Checked(KFCurve* curve) {
 }
 
 KFCurve* KOzaTakeNode::GetKFCurve(const char* level1, const char* level2, const char* level3) {
-    const KFCurveNode* node = mRoot;
+    const KFCurveNode* node = GetKFCurveNode();
     for (const char* level : {level1, level2, level3}) {
         if (node && level)
             node = node->FindRecursive(level);
@@ -106,7 +202,7 @@ KFCurve* KOzaTakeNode::GetKFCurve(const char* level1, const char* level2, const 
 }
 
 KFCurve* KOzaTakeNode::GetKFCurve(const char* level1, const char* level2, const KDataType* type) {
-    const KFCurveNode* node = mRoot;
+    const KFCurveNode* node = GetKFCurveNode();
     for (const char* level : {level1, level2}) {
         if (node && level)
             node = node->FindRecursive(level);

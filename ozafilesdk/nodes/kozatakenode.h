@@ -7,6 +7,8 @@
 #include "kobject/kdatatype.h"
 #include "ozafilesdk/nodes/kozaobjecttypes.h"
 
+#include <memory>
+
 namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KFCurve::KFCurve;
@@ -17,12 +19,39 @@ class KOzaObject;
 class KOzaTakeNodeContainer;
 class KOzaUserProperty;
 
+/// What a node's default take has in place of its curves while nobody has asked for them.
+struct KOzaRestCurves {
+    K_SDK_ALLOCATED
+
+    struct Channel {
+        /// Takes the value of a property.
+        void Update(KProperty& property);
+
+        int Count = 3;
+        float Values[3] = {0, 0, 0};
+        /// What the curves will be bound to.
+        KProperty* Property = nullptr;
+    };
+    /// By the name of the node's property; null for one that has none of these channels.
+    Channel* Find(const char* propertyName);
+    /// Null stands for all properties.
+    void Unbind(const KProperty* property);
+
+    Channel Translation;
+    Channel Rotation;
+    Channel Scaling{.Values = {1, 1, 1}};
+    Channel Visibility{.Count = 1, .Values = {1}};
+};
+
 /// The animation of one object in one take: a tree of curve nodes, whose root is called "Defaults" and whose
 /// children are the object's channels.
 ///
 /// The curves of a channel are found by a path of up to three names, or by the accessors of this class, which
 /// know the paths of the SDK's own channels. Colours have the components "X", "Y" and "Z" as well. What is
 /// missing is null, and leaves the error 0.
+///
+/// The tree is made when somebody first asks for it or for a curve. Few nodes ever need that of their default
+/// take, which is 40% of a node's memory: who passes by every node uses HasTree, GetRestCurves and VisitTree.
 class KOzaTakeNode : public ozaplugins_200602_KBaselib::KSequencePlace {
 public:
     K_SDK_ALLOCATED
@@ -41,7 +70,19 @@ public:
     bool IsDefaultTake() const;
 
     /// The root. The take node owns the tree.
-    KFCurveNode* GetKFCurveNode() const { return mRoot; }
+    KFCurveNode* GetKFCurveNode() const { return mRoot ? mRoot : MakeTree(); }
+    /// False for a node's default take while nobody has asked for its tree. It has no keys then, no layers
+    /// and no time warps.
+    bool HasTree() const { return !mRest; }
+    /// What such a take has instead; null when there is a tree.
+    const KOzaRestCurves* GetRestCurves() const { return mRest.get(); }
+    /// Calls the function with the root, or with that of a copy that goes again. For reading only.
+    template <typename Function> void VisitTree(Function function) const {
+        if (HasTree())
+            function(*GetKFCurveNode());
+        else
+            function(*KOzaTakeNode(*this).GetKFCurveNode());
+    }
     /// Replaces the tree by a copy of that of another take.
     void CopyTree(const KOzaTakeNode& other);
 
@@ -160,13 +201,19 @@ public:
     const char* GetLastErrorString() const { return mError ? mError->GetLastErrorString() : ""; }
 
 private:
+    friend class KOzaNode;
     friend class KOzaTakeNodeContainer;
 
     KFCurve* GetSourceCurve(KOzaObject* source, EOzaSourceValue value, int component);
     KFCurve* Checked(KFCurve* curve);
+    KFCurveNode* MakeTree() const;
+    /// Gives the take the channels of a node's transform and visibility: the default take when it is asked.
+    void AddNodeChannels(const KOzaRestCurves& rest);
 
     KString mName;
-    KFCurveNode* mRoot;
+    mutable KFCurveNode* mRoot = nullptr;
+    /// Only while there is no tree.
+    mutable std::unique_ptr<KOzaRestCurves> mRest;
     KError* mError = nullptr;
     /// The object that lists it; null while there is none.
     KOzaTakeNodeContainer* mContainer = nullptr;

@@ -29,17 +29,21 @@ KString GetChannelName(const KProperty& property) {
     return property.GetPropertyLabel() ? property.GetPropertyLabel() : property.GetPropertyName();
 }
 
-/// The property's value with that of its channel's curves. False when the two agree: a property may have more
-/// digits than a curve.
-bool ReadChannel(KProperty& property, const KFCurveNode* channel, double* values) {
-    if (!channel || !property.AsDoubleBuffer(values))
+/// The property's value with that of its curves: those of a channel, or what is there in their place. False
+/// when the two agree: a property may have more digits than a curve.
+bool ReadChannel(KProperty& property, const KFCurveNode* channel, const KOzaRestCurves::Channel* rest,
+                 double* values) {
+    if ((!channel && !rest) || !property.AsDoubleBuffer(values))
         return false;
     const int count = GetCurveCount(property);
     bool isDifferent = false;
     for (int i = 0; i < count; ++i) {
-        const KFCurve* curve = GetComponentCurve(*channel, i, count);
-        if (curve && static_cast<float>(values[i]) != curve->GetValue()) {
-            values[i] = curve->GetValue();
+        const KFCurve* curve = rest ? nullptr : GetComponentCurve(*channel, i, count);
+        if (!rest && !curve)
+            continue;
+        const float value = rest ? rest->Values[i] : curve->GetValue();
+        if (static_cast<float>(values[i]) != value) {
+            values[i] = value;
             isDifferent = true;
         }
     }
@@ -119,8 +123,14 @@ KOzaTakeNodeContainer& KOzaTakeNodeContainer::operator=(const KOzaTakeNodeContai
         return *this;
     KOzaObject::operator=(other);
     DeleteTakeNodes();
-    for (const KOzaTakeNode* takeNode : other.mTakeNodes)
-        AddTakeNode(new KOzaTakeNode(*takeNode));
+    for (const KOzaTakeNode* source : other.mTakeNodes) {
+        const KOzaRestCurves* rest = source->GetRestCurves();
+        auto* takeNode = rest ? new KOzaTakeNode(source->GetName()) : new KOzaTakeNode(*source);
+        AddTakeNode(takeNode);
+        if (rest)
+            takeNode->AddNodeChannels(*rest);
+    }
+    UnbindRestCurves(nullptr);
     // The other object has no channels for what only this one animates.
     for (KOzaTakeNode* takeNode : mTakeNodes)
         KOzaTakeNodeContainer::AddChannels(takeNode);
@@ -327,10 +337,9 @@ void KOzaTakeNodeContainer::PropertyRemoved(KOzaUserProperty* property) {
     if (property->GetKProperty()->IsAnimated())
         property->GetKProperty()->ChangePropertyInfo()->ModifyFlag(KPropertyInfo::kAnimatable, true);
     for (const KOzaTakeNode* takeNode : mTakeNodes) {
-        KFCurveNode* root = takeNode->GetKFCurveNode();
         KFCurveNode* channel = FindPropertyChannel(*property->GetKProperty(), *takeNode);
-        if (channel && channel->GetParent() == root)
-            root->Delete(channel);
+        if (channel && channel->GetParent() == takeNode->GetKFCurveNode())
+            channel->GetParent()->Delete(channel);
     }
     GetPropertyHandler()->DestroyKProperty(property);
 }
@@ -342,6 +351,11 @@ void KOzaTakeNodeContainer::AnimateProperty(KProperty& property) {
     if (!watch.IsAlive())
         return;
     for (KOzaTakeNode* takeNode : mTakeNodes) {
+        KOzaRestCurves::Channel* rest = FindRestChannel(property, *takeNode);
+        if (rest && rest->Property == &property) {
+            rest->Update(property);
+            continue;
+        }
         KFCurveNode* channel = FindPropertyChannel(property, *takeNode);
         if (!channel) {
             CreateChannelsForProperty(&property, takeNode);
@@ -379,6 +393,30 @@ KFCurveNode* KOzaTakeNodeContainer::FindPropertyChannel(const KProperty& propert
     // Channels are found without regard to case, but "bend" does not share that of "Bend".
     KFCurveNode* found = takeNode.FindChannel(channel);
     return found && channel == found->GetName() ? found : nullptr;
+}
+
+KOzaRestCurves::Channel* KOzaTakeNodeContainer::FindRestChannel(const KProperty& property,
+                                                                const KOzaTakeNode& takeNode) const {
+    if (takeNode.HasTree() || !property.IsAnimatable())
+        return nullptr;
+    const char* name = property.GetPropertyName();
+    KOzaRestCurves::Channel* rest = takeNode.mRest->Find(name);
+    return rest && rest->Count == GetCurveCount(property) && !IsChannelReserved(name, property) ? rest
+                                                                                                : nullptr;
+}
+
+void KOzaTakeNodeContainer::UnbindRestCurves(const KProperty* property) {
+    const KOzaTakeNode* takeNode = GetDefaultTakeNode();
+    if (takeNode && !takeNode->HasTree())
+        takeNode->mRest->Unbind(property);
+}
+
+/// Gives the curves of a property in a take its value. Nobody hears of it.
+void KOzaTakeNodeContainer::UpdateChannel(KProperty& property, const KOzaTakeNode& takeNode) {
+    if (KOzaRestCurves::Channel* rest = FindRestChannel(property, takeNode))
+        rest->Update(property);
+    else
+        UpdateDefaultValuesWithProperty(FindPropertyChannel(property, takeNode), &property);
 }
 
 void KOzaTakeNodeContainer::ExchangePropertyNames(std::span<KOzaPropertyName> names) {
@@ -419,7 +457,7 @@ void KOzaTakeNodeContainer::AddChannels(KOzaTakeNode* takeNode) {
 
 void KOzaTakeNodeContainer::CreateChannelsForProperty(KProperty* property, KOzaTakeNode* takeNode) {
     if (!property || !takeNode || IsChannelReserved(property->GetPropertyName(), *property) ||
-        FindPropertyChannel(*property, *takeNode))
+        FindRestChannel(*property, *takeNode) || FindPropertyChannel(*property, *takeNode))
         return;
     const KString name = GetChannelName(*property);
     KFCurveNode* channel = takeNode->FindChannel(name);
@@ -488,9 +526,11 @@ void KOzaTakeNodeContainer::UnregisterDefaultTakeCallback(KOzaDefaultTakeCallbac
 void KOzaTakeNodeContainer::UnregisterAllDefaultTakeCallback() {
     while (KOzaDefaultTakeCallback* callback = mCallbacks.GetLast())
         UnregisterDefaultTakeCallback(callback);
+    UnbindRestCurves(nullptr);
 }
 
 void KOzaTakeNodeContainer::UnbindProperty(const KProperty& property) {
+    UnbindRestCurves(&property);
     for (int i = mCallbacks.GetCount() - 1; i >= 0; --i) {
         KOzaDefaultTakeCallback* callback = mCallbacks.GetAt(i);
         if (callback->mProperty == &property)
@@ -528,17 +568,25 @@ void KOzaTakeNodeContainer::DefaultTakeValueChangedCallback(KFCurve* curve, KFCu
 }
 
 void KOzaTakeNodeContainer::BindDefaultTake() {
-    if (!GetDefaultTakeNode())
+    const KOzaTakeNode* takeNode = GetDefaultTakeNode();
+    if (!takeNode)
         return;
+    KArrayTemplate<KProperty*> properties;
+    FillPropertyList(&properties);
+    // The curves of other properties than the node's own need the tree, which comes with bindings.
+    for (int i = 0; i < properties.GetCount() && !takeNode->HasTree(); ++i)
+        if (!FindRestChannel(*properties[i], *takeNode))
+            FindPropertyChannel(*properties[i], *takeNode);
     KAddressMap<KFCurve> boundCurves;
     for (const KOzaDefaultTakeCallback* callback : mCallbacks)
         boundCurves.Set(callback->mCurve);
 
-    KArrayTemplate<KProperty*> properties;
-    FillPropertyList(&properties);
     KArrayTemplate<KPlug*> changed;
     for (KProperty* property : properties) {
-        const KFCurveNode* channel = FindPropertyChannel(*property, *GetDefaultTakeNode());
+        KOzaRestCurves::Channel* rest = FindRestChannel(*property, *takeNode);
+        if (rest && !rest->Property)
+            rest->Property = property;
+        const KFCurveNode* channel = rest ? nullptr : FindPropertyChannel(*property, *takeNode);
         const int count = channel ? GetCurveCount(*property) : 0;
         for (int i = 0; i < count; ++i) {
             KFCurve* curve = GetComponentCurve(*channel, i, count);
@@ -546,7 +594,7 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
                 RegisterDefaultTakeCallback(property, i, curve);
         }
         double values[kMaxCurveCount] = {};
-        if (ReadChannel(*property, channel, values))
+        if (ReadChannel(*property, channel, rest, values))
             changed.Add(property);
     }
 
@@ -555,8 +603,12 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
     KPlugWatch watch(GetPropertyHandler());
     for (int i = 0; i < changed.GetCount() && watch.IsAlive(); ++i) {
         auto* property = static_cast<KProperty*>(changed[i]);
+        if (!property)
+            continue;
+        const KOzaRestCurves::Channel* rest = FindRestChannel(*property, *GetDefaultTakeNode());
+        const KFCurveNode* channel = rest ? nullptr : FindPropertyChannel(*property, *GetDefaultTakeNode());
         double values[kMaxCurveCount] = {};
-        if (property && ReadChannel(*property, FindPropertyChannel(*property, *GetDefaultTakeNode()), values))
+        if (ReadChannel(*property, channel, rest, values))
             property->SetDoubleBuffer(values);
     }
 }
@@ -570,9 +622,9 @@ void KOzaTakeNodeContainer::PropertyDefaultValueChanged(KProperty* property) {
     const KOzaTakeNode* current = mTakeNodes.GetAt(mCurrentTake);
     if (!current)
         return;
-    UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *current), property);
+    UpdateChannel(*property, *current);
     if (mCurrentTake != 0)
-        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *GetDefaultTakeNode()), property);
+        UpdateChannel(*property, *GetDefaultTakeNode());
 }
 
 void KOzaTakeNodeContainer::UpdateDefaultTakeFromProperties() {
@@ -582,7 +634,7 @@ void KOzaTakeNodeContainer::UpdateDefaultTakeFromProperties() {
     KArrayTemplate<KProperty*> properties;
     FillPropertyList(&properties);
     for (KProperty* property : properties)
-        UpdateDefaultValuesWithProperty(FindPropertyChannel(*property, *takeNode), property);
+        UpdateChannel(*property, *takeNode);
 }
 
 } // namespace ozaplugins_200602

@@ -180,6 +180,10 @@ private:
     void DeleteTakeNodes();
     void ListName(KOzaTakeNode& takeNode);
     void UnlistName(const KOzaTakeNode& takeNode);
+    /// What a take without tree has in place of a property's curves; null when it has none for it.
+    KOzaRestCurves::Channel* FindRestChannel(const KProperty& property, const KOzaTakeNode& takeNode) const;
+    void UnbindRestCurves(const KProperty* property);
+    void UpdateChannel(KProperty& property, const KOzaTakeNode& takeNode);
     void FillChannel(KProperty& property, KFCurveNode& channel, const KOzaTakeNode& takeNode);
     void BindChannel(KProperty& property, KFCurveNode& channel);
     void AnimateProperty(KProperty& property);

@@ -458,6 +458,8 @@ void ReadKOzaNodeLimits(KOzaReadContext& context, KOzaNode& node) {
 }
 
 void ReadKOzaNodeDefaultAttributes(KOzaReadContext& context, KOzaNode& node) {
+    if (context.File.FieldGetInstanceCount("Channel") == 0)
+        return;
     KFCurveNode* root = node.GetDefaultTakeNode()->GetKFCurveNode();
     bool isRead = false;
     while (KFCurveNodeCreate(&context.File, root, true, true, false))

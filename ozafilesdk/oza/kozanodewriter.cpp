@@ -505,13 +505,14 @@ void WriteKOzaNodeAnimatedProperties(KOzaWriteContext& context, KOzaNode& node) 
 
 void WriteKOzaNodeDefaultAttributes(KOzaWriteContext& context, KOzaNode& node) {
     const bool isBefore = context.IsBeforeVersion6();
-    KFCurveNode* root = node.GetDefaultTakeNode()->GetKFCurveNode();
-    for (int i = 0; i < root->GetCount(); ++i) {
-        // A marker's colour is written already, and comes back as a channel.
-        if (isBefore && node.GetMarker() && std::strcmp(root->Get(i)->GetName(), "Color") == 0)
-            continue;
-        root->Get(i)->OzaStore(&context.File, true, false, false, "Channel", false, isBefore);
-    }
+    node.GetDefaultTakeNode()->VisitTree([&](KFCurveNode& root) {
+        for (int i = 0; i < root.GetCount(); ++i) {
+            // A marker's colour is written already, and comes back as a channel.
+            if (isBefore && node.GetMarker() && std::strcmp(root.Get(i)->GetName(), "Color") == 0)
+                continue;
+            root.Get(i)->OzaStore(&context.File, true, false, false, "Channel", false, isBefore);
+        }
+    });
 }
 
 } // namespace ozaplugins_200602

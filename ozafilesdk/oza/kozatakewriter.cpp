@@ -111,9 +111,10 @@ private:
         file.FieldWriteC(object.GetName());
         const KOza::WriteBlock block(file);
         file.FieldWriteD("Version", 1.1);
-        KFCurveNode* root = take->GetKFCurveNode();
-        for (int i = 0; i < root->GetCount(); ++i)
-            root->Get(i)->OzaStore(&file, false, true, true, "Channel", true, mContext.IsBeforeVersion6());
+        take->VisitTree([&](KFCurveNode& root) {
+            for (int i = 0; i < root.GetCount(); ++i)
+                root.Get(i)->OzaStore(&file, false, true, true, "Channel", true, mContext.IsBeforeVersion6());
+        });
     }
 
     KOzaWriteContext& mContext;

@@ -96,7 +96,7 @@ bool IsStorable(const KOzaTakeNode& take) {
 
 bool AreTakesStorable(const KOzaNode& node) {
     for (int i = 0; i < node.GetTakeNodeCount(); ++i)
-        if (!IsStorable(*node.GetTakeNode(i)))
+        if (node.GetTakeNode(i)->HasTree() && !IsStorable(*node.GetTakeNode(i)))
             return false;
     return true;
 }

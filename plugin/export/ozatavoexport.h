@@ -183,7 +183,7 @@ private:
     void ExportRotationOrder(OzaTavoNode& node);
     void ExportLimits(OzaTavoNode& node);
     void ExportIKSettings(OzaTavoNode& node);
-    void ExportDefaultTransform(const MFnTransform& transform, KOzaTakeNode& takeNode);
+    void ExportDefaultTransform(const MFnTransform& transform, OzaTavoNode& node);
     bool ExportAnimatedVisibility(OzaTavoNode& node);
     void ExportAnimation(OzaTavoNode& node, const MFnTransform& transform);
     void ExportUserProperties(OzaTavoNode& node, const MFnTransform& transform);

@@ -50,7 +50,7 @@ void OzaTavoExport::ExportTransformOf(OzaTavoNode& node) {
     ExportIKSettings(node);
 
     // The export take begins as a copy of the default take, which is therefore complete before.
-    ExportDefaultTransform(transform, *node.GetDefaultTakeNode());
+    ExportDefaultTransform(transform, node);
     if (node.GetCamera())
         node.SetDefaultS({1, 1, 1, 0});
     const bool hasAnimatedAttribute = ExportNodeAttribute(node);
@@ -181,22 +181,23 @@ void OzaTavoExport::ExportIKSettings(OzaTavoNode& node) {
                                             KDataTypeNumber::DataType, row.Factor);
 }
 
-void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, KOzaTakeNode& takeNode) {
+void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, OzaTavoNode& node) {
     const MVector translation = transform.translation(MSpace::kTransform);
     MEulerRotation rotation;
     double scale[3] = {1, 1, 1};
     transform.getRotation(rotation);
     transform.getScale(scale);
 
-    KFCurve* const curves[][3] = {
-        {takeNode.GetTranslationX(), takeNode.GetTranslationY(), takeNode.GetTranslationZ()},
-        {takeNode.GetEulerRotationX(), takeNode.GetEulerRotationY(), takeNode.GetEulerRotationZ()},
-        {takeNode.GetScaleX(), takeNode.GetScaleY(), takeNode.GetScaleZ()}};
+    // Properties and curves get the same digits.
+    KOzaVector4 T, R, S;
     for (unsigned axis = 0; axis < 3; ++axis) {
-        curves[0][axis]->SetValue(float(translation[axis]));
-        curves[1][axis]->SetValue(float(rotation.asVector()[axis] * kRadiansToDegrees));
-        curves[2][axis]->SetValue(float(scale[axis]));
+        T[axis] = float(translation[axis]);
+        R[axis] = float(rotation.asVector()[axis] * kRadiansToDegrees);
+        S[axis] = float(scale[axis]);
     }
+    node.SetDefaultT(T);
+    node.SetDefaultR(R);
+    node.SetDefaultS(S);
 }
 
 // How it moves.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
 #include <random>
 #include <string>
@@ -58,7 +59,47 @@ const KPropertyRow kLensProperties[] = {
 
 Lens::Lens() { DeclareProperties(*this, kLensProperties); }
 
+/// Counts what it hears of its properties.
+class Listener : public KObject {
+    K_DECLARE_CLASS(Listener, KObject)
+public:
+    explicit Listener(std::map<kObjectListEvent, int>& heard);
+    bool PropertyNotify(kObjectListEvent event, KProperty* property, bool dynamic, const char*) override {
+        mHeard[event] += !dynamic;
+        EXPECT_EQ(GetPropertyCount() > 0 && GetProperty(GetPropertyCount() - 1) == property,
+                  event == kListPropertyAdded || event == kListPropertyRemoveBefore);
+        return true;
+    }
+    K_DECLARE_PROPERTY(bool, First)
+    K_DECLARE_PROPERTY(int, Second)
+
+private:
+    std::map<kObjectListEvent, int>& mHeard;
+};
+
+K_DEFINE_CLASS(Listener, KObject)
+
+const KPropertyRow kListenerProperties[] = {K_PROPERTY(Listener, First), K_PROPERTY(Listener, Second)};
+
+Listener::Listener(std::map<kObjectListEvent, int>& heard) : mHeard(heard) {
+    DeclareProperties(*this, kListenerProperties);
+}
+
 using PropertyTest = LibraryTest;
+
+TEST_F(PropertyTest, AnObjectHearsOfEachMemberThatComesAndGoes) {
+    std::map<kObjectListEvent, int> heard;
+    const int liveBefore = KPlug::GetLivePlugCount();
+    {
+        Listener listener(heard);
+        EXPECT_EQ(listener.First.GetOwnerObject(), &listener);
+    }
+    EXPECT_EQ(KPlug::GetLivePlugCount(), liveBefore);
+    EXPECT_EQ(heard, (std::map<kObjectListEvent, int>{{kListPropertyAddBefore, 2},
+                                                      {kListPropertyAdded, 2},
+                                                      {kListPropertyRemoveBefore, 2},
+                                                      {kListPropertyRemoved, 2}}));
+}
 
 TEST_F(PropertyTest, OneTableDeclaresThePropertiesOfAClass) {
     Lens lens;

@@ -491,7 +491,7 @@ TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {
     KOzaScene* scene = mManager->CreateKOzaScene();
 
     const LimitedMemory memory;
-    for (const std::size_t megabytes : {1, 5, 6}) {
+    for (const std::size_t megabytes : {1, 3, 4}) {
         LimitedMemory::BytesLeft = (megabytes << 20) * sizeof(void*) / 8;
         EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()) && mImporter->Import(*scene));
         EXPECT_NE(mImporter->GetLastErrorID(), -1);

@@ -18,6 +18,9 @@ TEST_F(LoadedPlugin, LibrariesThatItLoadsCanCallIt) {
     ASSERT_TRUE(find(release, "_ZN26ozaplugins_200602_KBaselib18Object_LibraryFreeEPKc"));
     ASSERT_TRUE(find(getGroupIndex, "_ZN26ozaplugins_200602_KBaselib20Object_GetGroupIndexEPKc"));
 
+    bool (*isModified)();
+    EXPECT_TRUE(find(isModified, "_ZN26ozaplugins_200602_KBaselib25Object_GetProjectModifiedEv"));
+
     EXPECT_EQ(getGroupIndex("Library/Kinds"), -1);
     EXPECT_TRUE(init(CODELIBRARY_FILE, nullptr));
     EXPECT_EQ(getGroupIndex("Library/Kinds"), 1);

@@ -4,8 +4,10 @@
 #include "scenefixture.h"
 #include "tests/kbaselib/limitedmemory.h"
 
+#include <functional>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -158,6 +160,84 @@ TEST_F(KOzaTakeNodeContainerTest, PropertiesNeverTakeOverChannelsOfTheNode) {
         EXPECT_EQ(curves[1]->GetValue(), 1.0f) << name;
         EXPECT_EQ(curves[2]->GetValue(), 1.0f) << name;
     }
+}
+
+/// The values of a node's properties and curves, and which of the properties follow the default take.
+std::vector<double> ListValues(KOzaNode& node) {
+    std::vector<double> list;
+    const auto addProperties = [&] {
+        for (int i = 0; i < node.GetPropertyHandler()->GetPropertyCount(); ++i) {
+            KProperty* property = node.GetPropertyHandler()->GetProperty(i);
+            double values[4] = {};
+            if (property->IsAnimated() && property->AsDoubleBuffer(values))
+                list.insert(list.end(), values, values + 3);
+        }
+    };
+    addProperties();
+    for (int i = node.GetTakeNodeCount() - 1; i >= 0; --i) {
+        KOzaTakeNode& take = *node.GetTakeNode(i);
+        for (KFCurve* curve : {take.GetTranslationX(), take.GetTranslationZ(), take.GetEulerRotationY(),
+                               take.GetScaleX(), take.GetVisibility()}) {
+            list.push_back(curve->GetValue());
+            curve->SetValue(100.0f + i);
+        }
+    }
+    addProperties();
+    return list;
+}
+
+TEST_F(KOzaTakeNodeContainerTest, CurvesAreTheSameWheneverSomebodyAsksForThem) {
+    KOzaNode& other = *CreateNode("Other");
+    other.SetDefaultS({1.1, 2, 3, 0});
+    const auto find = [](KOzaNode& node, const char* name) {
+        return node.GetPropertyHandler()->FindPropertyByName(name);
+    };
+    const struct {
+        bool NeedsCurves;
+        std::function<void(KOzaNode& node)> Change;
+    } rows[] = {
+        {false,
+         [](KOzaNode& node) {
+             node.SetDefaultT({1.1, 2, 3, 0});
+         }},
+        {false, [&](KOzaNode& node) { find(node, "Visibility")->SetDouble(0.3); }},
+        {false, [](KOzaNode& node) { node.UpdateDefaultTakeFromProperties(); }},
+        {false, [](KOzaNode& node) { node.BindDefaultTake(); }},
+        {false, [](KOzaNode& node) { node.UnregisterAllDefaultTakeCallback(); }},
+        {false, [](KOzaNode& node) { node.PublishProperties(); }},
+        {false, [&](KOzaNode& node) { node = other; }},
+        {false, [](KOzaNode& node) { node.CreateTakeNode("Walk"); }},
+        {false, [](KOzaNode& node) { node.SetCurrentTakeNode("Walk"); }},
+        {false, [](KOzaNode& node) { node.GetGlobalFromCurrentTake(KTime(5)); }},
+        {false,
+         [&](KOzaNode& node) {
+             if (KProperty* property = find(node, "Lcl Translation"))
+                 property->SetPropertyName("Place", true);
+         }},
+        {false,
+         [&](KOzaNode& node) {
+             if (KProperty* property = find(node, "Lcl Scaling"))
+                 node.GetPropertyHandler()->PropertyDestroy(property);
+         }},
+        {true, [&](KOzaNode& node) { AddAnimated(&node, "Bend")->SetDefaultValue(4.0); }},
+        {true, [](KOzaNode& node) { node.GetDefaultTakeNode()->GetScaleX()->SetValue(7); }},
+    };
+    for (const auto& first : rows)
+        for (const auto& second : rows)
+            for (const auto& third : rows) {
+                KOzaNode *early = CreateNode("Early"), *late = CreateNode("Late");
+                early->GetDefaultTakeNode()->GetKFCurveNode();
+                for (const auto* row : {&first, &second, &third})
+                    for (KOzaNode* node : {early, late})
+                        row->Change(*node);
+                if (&first == &second && &second == &third) {
+                    EXPECT_EQ(late->GetDefaultTakeNode()->HasTree(), first.NeedsCurves) << &first - rows;
+                }
+                ASSERT_EQ(ListValues(*early), ListValues(*late))
+                    << &first - rows << " " << &second - rows << " " << &third - rows;
+                for (KOzaNode* node : {early, late})
+                    mManager->DestroyKOzaNode(node, false);
+            }
 }
 
 /// An attribute with one animated property.
