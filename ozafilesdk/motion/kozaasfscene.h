@@ -159,6 +159,8 @@ private:
     KOzaNode* GetReference(KOzaScene& scene) const;
     /// A new node, or one of those below oldRoot, for each bone in the order of the list.
     KSdkVector<KOzaNode*> GetNodes(KOzaSdkManager& manager, KOzaNode* oldRoot, bool limits);
+    void AddNewNodes(KOzaScene& scene, const KOzaReference<KOzaNode>& holder,
+                     const KSdkVector<KOzaReference<KOzaNode>>& nodes);
     void AddJoints(const KOzaFigureSampler& figure, int index, const KSdkVector<int>& children,
                    bool withTranslation, KSdkVector<KOzaAsfNode*>& bones);
 

@@ -82,7 +82,8 @@ KSdkVector<KOzaNode*> KOzaAsfScene::GetNodes(KOzaSdkManager& manager, KOzaNode* 
         KOzaNode* node = above && oldRoot ? above->FindChild(bone->mName, false) : oldRoot;
         if (!node || !node->GetSkeleton()) {
             node = CreateBoneNode(manager, *bone, limits);
-            if (above)
+            // Below an older one, it joins the scene, which comes last.
+            if (above && !above->GetEntity())
                 above->AddChild(node);
         }
         nodes.push_back(node);
@@ -97,7 +98,8 @@ KOzaNode* KOzaAsfScene::ASFToOZA(KOzaSdkManager& manager, bool limits) {
 
 void KOzaAsfScene::MergeASFToOZA(KOzaScene& scene, const KString& takeName,
                                  const KStreamOptionsMotion& options, Curves& curves) {
-    KOzaNode* holder = scene.GetRootNode();
+    // Whoever hears of a change may destroy any of these.
+    KOzaReference<KOzaNode> holder(scene.GetRootNode());
     KOzaNode* oldRoot = mImportedRoot;
     if (!oldRoot || oldRoot->GetEntity() != holder->GetEntity()) {
         if (options.GetOption(KStreamOptionsMotion::kImportCreateReferenceNode) == kOptionOn)
@@ -108,26 +110,37 @@ void KOzaAsfScene::MergeASFToOZA(KOzaScene& scene, const KString& takeName,
         holder = oldRoot->GetParent();
 
     const bool limits = options.GetOption(KStreamOptionsMotion::kImportLimits) == kOptionOn;
-    const KSdkVector<KOzaNode*> nodes = GetNodes(scene.GetSdkManager(), oldRoot, limits);
-    if (nodes.front() != oldRoot)
-        holder->AddChild(nodes.front());
+    const KSdkVector<KOzaNode*> foundNodes = GetNodes(scene.GetSdkManager(), oldRoot, limits);
+    const KSdkVector<KOzaReference<KOzaNode>> nodes(foundNodes.begin(), foundNodes.end());
     for (int i = 0; i < GetCount(); ++i) {
-        CreateJointTake(*nodes[i], takeName);
-        if (curves[i])
-            curves[i]->MoveTo(*nodes[i]->GetCurrentTakeNode());
+        if (nodes[i])
+            CreateJointTake(*nodes[i], takeName);
+        KOzaTakeNode* take = nodes[i] ? nodes[i]->FindTakeNode(takeName) : nullptr;
+        if (take && curves[i])
+            curves[i]->MoveTo(*take);
     }
+    AddNewNodes(scene, holder, nodes);
+}
+
+/// Brings into the scene what is not there yet: the bones' nodes, and what the root's hangs on.
+void KOzaAsfScene::AddNewNodes(KOzaScene& scene, const KOzaReference<KOzaNode>& holder,
+                               const KSdkVector<KOzaReference<KOzaNode>>& nodes) {
+    for (int i = 0; i < GetCount(); ++i) {
+        const KOzaAsfNode* parent = GetNode(i).mParent;
+        KOzaNode* above = parent ? nodes[parent->mIndex] : holder;
+        if (above && nodes[i] && !nodes[i]->GetParent())
+            above->AddChild(nodes[i]);
+    }
+    if (holder && holder != scene.GetRootNode() && !holder->GetParent())
+        scene.GetRootNode()->AddChild(holder);
 }
 
 KString KOzaAsfScene::GetReferenceName() const { return (mName.IsEmpty() ? "ASF" : mName) + ":reference"; }
 
+/// A new one is not in the scene yet.
 KOzaNode* KOzaAsfScene::GetReference(KOzaScene& scene) const {
-    KOzaNode* root = scene.GetRootNode();
-    KOzaNode* reference = root->FindChild(GetReferenceName());
-    if (!reference) {
-        reference = scene.GetSdkManager().CreateKOzaNode("Model::" + GetReferenceName());
-        root->AddChild(reference);
-    }
-    return reference;
+    KOzaNode* reference = scene.GetRootNode()->FindChild(GetReferenceName());
+    return reference ? reference : scene.GetSdkManager().CreateKOzaNode("Model::" + GetReferenceName());
 }
 
 // From the scene to the skeleton.

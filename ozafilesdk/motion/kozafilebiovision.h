@@ -34,6 +34,20 @@ struct KBVHJoint {
     int Channels[eChannelCount] = {};
 };
 
+/// Tells whether the positions of joints below the root replace their offsets, as in most files, or are added
+/// to them. These are 0 at rest, so the ones of the first frame, all together, lie nearer to 0.
+class KBVHPositionForm {
+public:
+    void Add(double position, double offset) {
+        mToZero += position * position;
+        mToOffsets += (position - offset) * (position - offset);
+    }
+    bool IsAddedToOffsets() const { return mToZero < mToOffsets; }
+
+private:
+    double mToZero = 0.0, mToOffsets = 0.0;
+};
+
 /// A BVH file: the joints of a figure, then a line with all values of each frame.
 class KOzaFileBiovision : public ozaplugins_200602_KBaselib::KTextFile {
 public:

@@ -12,10 +12,6 @@ using ozaplugins_200602_KBaselib::KArrayTemplate;
 using ozaplugins_200602_KBaselib::KString;
 using ozaplugins_200602_KBaselib::KTime;
 
-/// More are refused, read and written: some formats count them in 16 bits, and a few bytes can claim any
-/// number.
-inline constexpr int kMostMarkers = 65535;
-
 /// A file with the places of markers, frame by frame, in one format.
 ///
 /// A sample is the place of a marker in centimetres; its fourth component tells whether the marker was hidden

@@ -18,6 +18,10 @@ void MakeFramesUsable(KTakeFrames& frames);
 /// From the first frame to the last one.
 KTimeSpan GetFrameSpan(const KTakeFrames& frames);
 
+/// More are refused, read and written: some formats count them in 16 bits, and a few bytes can claim any
+/// number.
+inline constexpr int kMostMarkers = 65535;
+
 /// Whether a reader may make up so many samples that a file leaves out, beside those that are there. A few
 /// numbers can ask for more than any memory holds.
 constexpr bool CanMakeUpSamples(std::int64_t missing, std::int64_t present) {

@@ -74,6 +74,11 @@ KOzaNodeSampler KOzaMotionWriter::SampleSelectedNodes(KOzaScene& scene, const KS
     return {parent && !top->GetOpticalReference() ? *parent : *top, nodes};
 }
 
+bool KOzaMotionWriter::CheckMarkerCount(const KOzaNodeSampler& sampler) {
+    return sampler.GetCount() <= kMostMarkers ||
+           Fail(eUnidentifiedError, KString("More than ") + kMostMarkers + " markers");
+}
+
 KOzaNode* KOzaMotionWriter::FindFigure(KOzaScene& scene, const KStreamOptionsMotion& options,
                                        const char* format, const char* reason) {
     KOzaNode* root = FindRootNode(scene);

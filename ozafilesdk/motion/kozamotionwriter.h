@@ -37,6 +37,8 @@ protected:
     /// references of markers. Places are seen from the scene's only branch unless the options ask for the
     /// world.
     KOzaNodeSampler SampleSelectedNodes(KOzaScene& scene, const KStreamOptionsMotion& options);
+    /// Whether a file may have so many markers. If not, that is the reason.
+    bool CheckMarkerCount(const KOzaNodeSampler& sampler);
 
     /// For formats of one figure: the first node to write, with its animation baked. Null leaves an error:
     /// the reason given when there is none, or which names have blanks.

@@ -28,7 +28,7 @@ bool KOzaReaderAcclaimAsf::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& op
         return false;
     KOzaNode* reference = mManager.CreateKOzaNode("Model::" + skeleton->GetReferenceName());
     reference->AddChild(root);
-    AddFigure(scene, reference, options);
+    AddFigure(scene, *reference, options);
     options.SetASFScene(skeleton.release(), true);
     return true;
 }

@@ -95,7 +95,8 @@ bool KOzaReaderAscension::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& opt
     }
     const auto sensorCount = static_cast<int>(sensors.size());
     const std::int64_t sampleCount = std::int64_t(options.GetFrameCount()) * sensorCount;
-    if (!CanMakeUpSamples(sampleCount - std::ssize(mEntries), std::ssize(mEntries)))
+    if (sensorCount > kMostMarkers ||
+        !CanMakeUpSamples(sampleCount - std::ssize(mEntries), std::ssize(mEntries)))
         return false;
 
     const KString takeName = GetMotionTakeName(mFileName);

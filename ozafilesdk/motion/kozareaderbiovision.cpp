@@ -31,7 +31,7 @@ bool KOzaReaderBiovision::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& opt
     const KSdkVector<KOzaNode*> nodes = CreateNodes(*reference, takeName);
     if (OzaSdkIsMemoryLow() || !CheckNames(reference, options) || !ReadFrames(nodes, options))
         return false;
-    AddFigure(scene, reference, options);
+    AddFigure(scene, *reference, options);
     ShowMotionTake(scene, takeName, GetFrameSpan(options));
     return true;
 }
@@ -114,21 +114,16 @@ bool KOzaReaderBiovision::BeginKeys(const KSdkVector<KOzaNode*>& nodes, int keyC
     return true;
 }
 
-/// In some files, positions below the root are added to the offsets: they are 0 at rest, and not the offsets
-/// themselves.
+/// From the values of the first frame.
 void KOzaReaderBiovision::SetOrigins(KSdkVector<JointMotion>& motions, const double* values) {
-    double toZero = 0.0, toOffsets = 0.0;
+    KBVHPositionForm form;
     for (const JointMotion& motion : motions) {
         const KBVHJoint& joint = *motion.Joint;
-        for (int i = 0; i < joint.ChannelCount; ++i, ++values) {
-            if (joint.Parent < 0 || joint.Channels[i] > KBVHJoint::eZPosition)
-                continue;
-            const double toOffset = *values - joint.Offset[joint.Channels[i]];
-            toZero += *values * *values;
-            toOffsets += toOffset * toOffset;
-        }
+        for (int i = 0; i < joint.ChannelCount; ++i, ++values)
+            if (joint.Parent >= 0 && joint.Channels[i] <= KBVHJoint::eZPosition)
+                form.Add(*values, joint.Offset[joint.Channels[i]]);
     }
-    if (toZero < toOffsets)
+    if (form.IsAddedToOffsets())
         for (JointMotion& motion : motions)
             motion.Origin = motion.Offset;
 }

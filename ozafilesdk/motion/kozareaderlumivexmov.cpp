@@ -63,6 +63,8 @@ bool KOzaReaderLumivexMov::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& op
 
     const int columnsPerNode = 3 * static_cast<int>(groups.size());
     const int nodeCount = (columnCount - 1) / columnsPerNode;
+    if (nodeCount > kMostMarkers)
+        return false;
     const KString takeName = GetMotionTakeName(mFileName);
     KOzaNode* reference = CreateMarkerReference(mManager, "MOV", options);
     for (int i = 0; i < nodeCount; ++i) {

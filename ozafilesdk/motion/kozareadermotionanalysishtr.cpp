@@ -33,7 +33,8 @@ bool KOzaReaderMotionAnalysisHtr::ReadMotion(KOzaScene& scene, KStreamOptionsMot
     CreateNodes(*reference, takeName);
     if (OzaSdkIsMemoryLow() || !CheckNames(reference, options) || !ReadFrames(options))
         return false;
-    StoreRestPose(scene, *AddFigure(scene, reference, options));
+    StoreRestPose(scene, GetFigureHolder(scene, *reference, options));
+    AddFigure(scene, *reference, options);
     ShowMotionTake(scene, takeName, GetFrameSpan(options));
     return true;
 }

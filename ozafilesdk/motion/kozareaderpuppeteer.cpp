@@ -31,9 +31,9 @@ bool KOzaReaderPuppeteer::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& opt
     KString name;
     if (!ReadNode(reference, takeName, options, true, name))
         return false;
-    while (ReadNode(reference, takeName, options, false, name))
+    while (reference->GetChildCount() <= kMostMarkers && ReadNode(reference, takeName, options, false, name))
         ;
-    if (OzaSdkIsMemoryLow())
+    if (reference->GetChildCount() > kMostMarkers || OzaSdkIsMemoryLow())
         return false;
     if (!mFile->IsAtEnd() || !name.IsEmpty())
         Tell(options, "Warning",

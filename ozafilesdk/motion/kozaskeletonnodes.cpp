@@ -3,6 +3,7 @@
 #include "kbaselib/kgeometry.h"
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/motion/kozamotionkeys.h"
+#include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/scene/kozalimitsutilities.h"
 #include "ozafilesdk/scene/kozascene.h"
 
@@ -48,11 +49,17 @@ void CreateJointTake(KOzaNode& node, const KString& takeName) {
     KOzaVector4 T, R;
     node.GetDefaultT(T);
     node.GetDefaultR(R);
-    node.CreateTakeNode(takeName);
-    node.SetCurrentTakeNode(takeName);
+    // Whoever hears of a change may destroy a node that is in the scene.
+    const KOzaReference<KOzaNode> joint(&node);
+    if (joint)
+        joint->CreateTakeNode(takeName);
+    if (joint)
+        joint->SetCurrentTakeNode(takeName);
     // These reach the current take too.
-    node.SetDefaultT(T);
-    node.SetDefaultR(R);
+    if (joint)
+        joint->SetDefaultT(T);
+    if (joint)
+        joint->SetDefaultR(R);
 }
 
 KgeRMatrix GetBoneAxes(const KOzaVector4& direction) {
@@ -90,15 +97,20 @@ void SetBoneEnd(KOzaNode& node) {
     limits.SetAxisLength(0.0);
 }
 
-KOzaNode* AddFigure(KOzaScene& scene, KOzaNode* reference, const KStreamOptionsMotion& options) {
-    KOzaNode* root = scene.GetRootNode();
-    if (options.GetOption(KStreamOptionsMotion::kImportCreateReferenceNode) == kOptionOn) {
-        root->AddChild(reference);
-        return reference;
+KOzaNode& GetFigureHolder(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options) {
+    const bool hasReference =
+        options.GetOption(KStreamOptionsMotion::kImportCreateReferenceNode) == kOptionOn;
+    return hasReference ? reference : *scene.GetRootNode();
+}
+
+void AddFigure(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options) {
+    KOzaNode& root = *scene.GetRootNode();
+    if (&GetFigureHolder(scene, reference, options) == &reference) {
+        root.AddChild(&reference);
+        return;
     }
-    root->AddChild(reference->GetChild(0));
-    scene.GetSdkManager().DestroyKOzaNode(reference, true);
-    return root;
+    root.AddChild(reference.GetChild(0));
+    scene.GetSdkManager().DestroyKOzaNode(&reference, true);
 }
 
 bool HasMotion(const KOzaNode& node) {

@@ -35,9 +35,10 @@ void SetBone(KOzaNode& node, const KgeRMatrix& axes, double length);
 /// Marks the end of a bone, which does not turn.
 void SetBoneEnd(KOzaNode& node);
 
-/// Brings a figure into the scene: the reference node, or, when the options ask for none, its only child.
-/// Answers the node that the figure then hangs on.
-KOzaNode* AddFigure(KOzaScene& scene, KOzaNode* reference, const KStreamOptionsMotion& options);
+/// What a new figure will hang on: its reference node, or, when the options ask for none, the scene's root.
+KOzaNode& GetFigureHolder(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options);
+/// Brings the figure into the scene. Whoever hears of that may destroy it.
+void AddFigure(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options);
 
 // Writing.
 

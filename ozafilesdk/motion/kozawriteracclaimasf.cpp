@@ -15,7 +15,6 @@ bool KOzaWriterAcclaimAsf::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& o
     if (root->FindChild("root"))
         return Refuse(options, "Model name \"root\" is only allowed for the ASF root node.");
 
-    options.ProgressCallback(nullptr, "Writing ASF node hierarchy", 0.0f);
     KOzaFigureSampler figure(GetFigureTop(scene, *root, options),
                              CollectFigureJoints(*root, [](const KOzaNode&) { return false; }));
     if (!figure.SampleDefault())
@@ -29,6 +28,7 @@ bool KOzaWriterAcclaimAsf::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& o
     if (!CheckWrittenNames(names, "ASF", KOzaFileAcclaimAsf::kSeparators, KOzaFileAcclaimAsf::kSigns,
                            options))
         return false;
+    options.ProgressCallback(nullptr, "Writing ASF node hierarchy", 0.0f);
     mFile->Write(skeleton.get());
     options.SetASFScene(skeleton.release(), true);
     return true;

@@ -13,6 +13,8 @@ void KOzaWriterAscension::SetWriteOptions(KStreamOptionsMotion& options) {
 
 bool KOzaWriterAscension::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) {
     KOzaNodeSampler sampler = SampleSelectedNodes(scene, options);
+    if (!CheckMarkerCount(sampler))
+        return false;
     const bool skipsHidden = options.GetOption(KStreamOptionsMotion::kExportGapsAsValidData) == kOptionOff;
     const int frameCount = options.GetFrameCount();
     const KTime period = options.GetFramePeriod();

@@ -26,7 +26,7 @@ bool KOzaWriterBiovision::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& op
     KSdkVector<KString> names;
     for (int i = 0; i < figure.GetCount(); ++i)
         names.push_back(figure.GetNode(i)->GetNameWithoutNameSpacePrefix());
-    if (!CheckWrittenNames(names, "BVH", "", "", options) || !figure.SampleDefault())
+    if (!CheckWrittenNames(names, "BVH", "", "", options) || !SampleOffsets(figure, options))
         return false;
 
     const bool rotationOnly = options.GetOption(KStreamOptionsMotion::kTranslation) != kOptionOn;
@@ -53,7 +53,27 @@ bool KOzaWriterBiovision::IsEndSite(const KOzaNode& node) {
     return node.GetNameWithoutNameSpacePrefix().Find("_EndSite") >= 0;
 }
 
-/// The hierarchy. The figure has its joints, in the same order, in the default take.
+/// Leaves the joints where the hierarchy has them: in the default take, or, when readers would add the
+/// positions to these offsets, as the first frame has them.
+bool KOzaWriterBiovision::SampleOffsets(KOzaFigureSampler& figure, const KStreamOptionsMotion& options) {
+    if (!figure.SampleDefault())
+        return false;
+    if (options.GetOption(KStreamOptionsMotion::kTranslation) != kOptionOn || options.GetFrameCount() == 0)
+        return true;
+    KSdkVector<KOzaVector4> offsets;
+    for (int i = 0; i < figure.GetCount(); ++i)
+        offsets.emplace_back(figure.GetLocal(i)[3]);
+
+    if (!figure.Sample(options.GetStart()))
+        return false;
+    KBVHPositionForm form;
+    for (int i = 1; i < figure.GetCount(); ++i)
+        for (int axis = 0; axis < 3; ++axis)
+            form.Add(figure.GetLocal(i)[3][axis], offsets[i][axis]);
+    return form.IsAddedToOffsets() || figure.SampleDefault();
+}
+
+/// The hierarchy. The figure has its joints in the same order, and where their offsets are.
 void KOzaWriterBiovision::WriteNodes(KOzaNode& root, const KOzaFigureSampler& figure, bool rotationOnly) {
     int joint = -1, level = 0;
     for (KOzaNodeWalk walk(&root); walk.Step();) {

@@ -19,6 +19,7 @@ protected:
 private:
     /// Whether a node only tells where the bone above it ends.
     static bool IsEndSite(const KOzaNode& node);
+    static bool SampleOffsets(KOzaFigureSampler& figure, const KStreamOptionsMotion& options);
     void WriteNodes(KOzaNode& root, const KOzaFigureSampler& figure, bool rotationOnly);
     void WriteNodeMotion(const KOzaFigureSampler& figure, bool rotationOnly);
 };

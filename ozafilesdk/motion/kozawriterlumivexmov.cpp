@@ -31,6 +31,8 @@ bool KOzaWriterLumivexMov::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& o
         return Fail(eFileNotCreated, "No animation to export.");
 
     KOzaNodeSampler sampler = SampleSelectedNodes(scene, options);
+    if (!CheckMarkerCount(sampler))
+        return false;
     const int frameCount = options.GetFrameCount();
     const KTime period = options.GetFramePeriod();
     for (int frame = 0; frame < frameCount; ++frame) {

@@ -6,9 +6,9 @@ namespace ozaplugins_200602 {
 
 bool KOzaWriterMotionBase::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) {
     KOzaNodeSampler sampler = SampleSelectedNodes(scene, options);
+    if (!CheckMarkerCount(sampler))
+        return false;
     const int nodeCount = sampler.GetCount();
-    if (nodeCount > kMostMarkers)
-        return Fail(eUnidentifiedError, "More than 65535 markers");
     const int frameCount = options.GetFrameCount();
     const bool isReal = options.GetOption(KStreamOptionsMotion::kExportC3DRealFormat) == kOptionOn;
     const bool showsAll = options.GetOption(KStreamOptionsMotion::kExportGapsAsValidData) == kOptionOn;

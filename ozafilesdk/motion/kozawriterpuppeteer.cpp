@@ -14,6 +14,8 @@ void KOzaWriterPuppeteer::SetWriteOptions(KStreamOptionsMotion& options) {
 
 bool KOzaWriterPuppeteer::WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) {
     KOzaNodeSampler sampler = SampleSelectedNodes(scene, options);
+    if (!CheckMarkerCount(sampler))
+        return false;
     const int nodeCount = sampler.GetCount();
 
     KSdkVector<KVPMFrame> frames;

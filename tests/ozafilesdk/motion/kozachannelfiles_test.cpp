@@ -187,6 +187,14 @@ TEST_F(KOzaChannelFilesTest, DamagedFilesLeaveTheSceneAsItWas) {
     for (int i = 0; i < 2000; ++i)
         table += "\n0";
     EXPECT_FALSE(ReadText("cut.mov", table));
+    // One marker more than files may have.
+    std::string lines, row = "0";
+    for (int i = 0; i < 65536; ++i) {
+        lines += "1 " + std::to_string(i) + " P 0 0 0 Q 0 0 0 1 0 0\n";
+        row += " 1 2 3 4 5 6 7 8 9";
+    }
+    EXPECT_FALSE(ReadText("many.brd", lines));
+    EXPECT_FALSE(ReadText("many.mov", row));
 }
 
 } // namespace

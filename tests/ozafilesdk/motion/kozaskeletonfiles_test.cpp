@@ -222,6 +222,15 @@ TEST_F(KOzaSkeletonFilesTest, BvhPositionsReplaceOffsetsOrAreAddedToThem) {
     scene = ReadText("arm.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 0 0 0 0\n0 0 0 0 0 0 1 0 0 0 0\n"));
     ASSERT_TRUE(scene) << mError;
     EXPECT_THAT(GetPlace(*scene, "Left_Arm", 2), IsPlace(1, 5, 0));
+    // A joint that leaves its offset in the first frame that is written does not confuse them.
+    scene = ReadText("arm.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 5 0 0 0\n0 0 0 0 0 0 0 1 0 0 0\n"));
+    ASSERT_TRUE(scene) << mError;
+    mFrames.SetStart(mFrames.GetFramePeriod());
+    mFrames.SetFrameCount(1);
+    ASSERT_TRUE(Write(*scene, mFolder / "again.bvh", [](Options& options) {
+        options.SetOption(Options::kTranslation, kOptionOn);
+    })) << mError;
+    EXPECT_THAT(GetPlace(*Read(mFolder / "again.bvh"), "Left_Arm", 1), IsPlace(0, 1, 0));
     // What no curve can hold repeats the frame before.
     scene = ReadText("arm.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 5 0 0 0\n0 nan 1e39 0 0 0 1 inf 0 0 0\n"));
     ASSERT_TRUE(scene) << mError;
@@ -442,6 +451,43 @@ TEST_F(KOzaSkeletonFilesTest, RefusedFilesLeaveTheSceneAsItWas) {
     mSkeleton = nullptr;
     EXPECT_FALSE(ReadIntoOldScene(mFolder / "move.amc"));
     EXPECT_EQ(mError, "An AMC file needs the skeleton of its ASF file");
+}
+
+TEST_F(KOzaSkeletonFilesTest, WhoeverListensMayDestroyTheFigure) {
+    ASSERT_TRUE(ReadDoll(MakeAsf(), kDollMotion));
+    mFolder.Write("arm.htr", MakeHtr());
+    const struct {
+        const char* Name;
+        const char* Heard; ///< a joint that is there before; null for the scene's root
+    } cases[] = {{"arm.htr", nullptr}, {"move.amc", nullptr}, {"move.amc", "endSpine"}};
+    for (const auto& row : cases) {
+        bool hasHappened = true;
+        for (int step = 0; hasHappened; ++step) {
+            SCOPED_TRACE(std::string(row.Name) + ", " + std::to_string(step));
+            KOzaScene& scene = *mManager->CreateKOzaScene();
+            KOzaNode& root = *scene.GetRootNode();
+            if (row.Heard) {
+                ASSERT_TRUE(Read(scene, mFolder / "doll.asf"));
+            }
+            const Interruption interruption(row.Heard ? *root.FindChild(row.Heard) : root, step, [&] {
+                while (root.GetChildCount() > 0)
+                    mManager->DestroyKOzaNode(root.GetChild(0), true);
+            });
+            EXPECT_TRUE(Read(scene, mFolder / row.Name)) << mError;
+            hasHappened = interruption.HasHappened();
+        }
+    }
+    // So may whoever shows how far an export is.
+    static KOzaSdkManager* manager;
+    static KOzaNode* figure;
+    manager = mManager;
+    KOzaScene* scene = Read(mFolder / "doll.asf");
+    figure = scene->GetRootNode()->GetChild(0);
+    EXPECT_TRUE(Write(*scene, mFolder / "again.asf", [](Options& options) {
+        options.ProgressCallback = [](const char*, const char*, float) {
+            manager->DestroyKOzaNode(figure, true);
+        };
+    })) << mError;
 }
 
 TEST_F(KOzaSkeletonFilesTest, WhatOutgrowsTheMemoryLeavesTheSceneAsItWas) {
