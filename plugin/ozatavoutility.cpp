@@ -163,3 +163,8 @@ OzaTavoUtility::KString OzaTavoUtility::MakeReadablePath(const MDagPath* path) {
 OzaTavoUtility::KString OzaTavoUtility::MakeItReadable(const KString& text) {
     return Replace(text, "|", " / ");
 }
+
+OzaTavoUtility::KString OzaTavoUtility::MakeShapeName(const MPlug& weight, const OzaTavoNode& node) {
+    const KString name = weight.name().asChar();
+    return name.Find(node.GetNameWithoutNameSpacePrefix()) == 0 ? KString("s") + name : name;
+}

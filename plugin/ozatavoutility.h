@@ -65,6 +65,9 @@ public:
     /// For users: " / " between the names, and the middle of a long path left out.
     static KString MakeReadablePath(const MDagPath* path);
     static KString MakeItReadable(const KString& text);
+    /// What files call the shape that a blend weight brings in on a node. Nobody takes it for the node
+    /// itself.
+    static KString MakeShapeName(const MPlug& weight, const OzaTavoNode& node);
 
     // Plugs.
 

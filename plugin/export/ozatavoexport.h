@@ -8,8 +8,8 @@
 #include "plugin/export/bindposes.h"
 #include "plugin/export/exporttexts.h"
 #include "plugin/export/fileworld.h"
-#include "plugin/export/geometryhistory.h"
 #include "plugin/export/layermapping.h"
+#include "plugin/geometryhistory.h"
 #include "plugin/ozatavosdkmanager.h"
 #include "plugin/ozatavowarnings.h"
 

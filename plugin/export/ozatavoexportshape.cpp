@@ -89,13 +89,9 @@ static void ReadPoints(const MObject& target, const KOzaNurb* surface, KOzaShape
 
 void OzaTavoExport::AddShape(OzaTavoNode& node, const MPlug& weight, const MObject& target,
                              KTavoWarnOnce& invalidTarget) {
-    // Nobody is to take the shape for its node.
     KOzaGeometry& geometry = *node.GetGeometry();
-    KString name = weight.name().asChar();
-    if (name.Find(node.GetNameWithoutNameSpacePrefix()) == 0)
-        name = KString("s") + name;
     KOzaShape& shape = *mManager->CreateKOzaShape();
-    const int index = geometry.AddShape(&shape, name);
+    const int index = geometry.AddShape(&shape, OzaTavoUtility::MakeShapeName(weight, node));
     if (index < 0) {
         mManager->DestroyKOzaShape(&shape);
         return;

@@ -6,6 +6,7 @@
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavoutility.h"
+#include "plugin/transformtables.h"
 
 #include <algorithm>
 #include <iterator>
@@ -106,13 +107,11 @@ void OzaTavoExport::AdjustTransform(OzaTavoNode& node, const MFnTransform& trans
 }
 
 void OzaTavoExport::ExportRotationOrder(OzaTavoNode& node) {
-    // By the host's numbers, which begin with 1.
-    constexpr ERotationOrder kOrders[] = {eEulerXYZ, eEulerYZX, eEulerZXY, eEulerXZY, eEulerYXZ, eEulerZYX};
     if (!node.GetDagPath())
         return;
     const int order = MFnTransform(node.GetDagPath()->transform()).rotationOrder() - 1;
-    if (order >= 0 && order < int(std::size(kOrders)))
-        node.SetRotationOrder(KOzaNode::eSourceSet, kOrders[order]);
+    if (order >= 0 && order < int(std::size(kHostRotationOrders)))
+        node.SetRotationOrder(KOzaNode::eSourceSet, kHostRotationOrders[order]);
 }
 
 void OzaTavoExport::ExportLimits(OzaTavoNode& node) {
@@ -162,23 +161,13 @@ void OzaTavoExport::ExportLimits(OzaTavoNode& node) {
 }
 
 void OzaTavoExport::ExportIKSettings(OzaTavoNode& node) {
-    constexpr struct {
-        const char *Attribute, *Property;
-        double Factor;
-    } kRows[] = {
-        {"stiffness", "RotationStiffness", 1},
-        {"minRotateDampRange", "MinDampRange", kRadiansToDegrees},
-        {"maxRotateDampRange", "MaxDampRange", kRadiansToDegrees},
-        {"minRotateDampStrength", "MinDampStrength", 1},
-        {"maxRotateDampStrength", "MaxDampStrength", 1},
-        {"preferredAngle", "PreferedAngle", kRadiansToDegrees},
-    };
     if (!node.GetDagPath()->node().hasFn(MFn::kJoint))
         return;
-    for (const auto& row : kRows)
+    for (const auto& setting : kJointSettings)
         for (const char* axis : kAxisNames)
-            OzaTavoUtility::ExportAttribute(node, KString(row.Attribute) + axis, KString(row.Property) + axis,
-                                            KDataTypeNumber::DataType, row.Factor);
+            OzaTavoUtility::ExportAttribute(node, KString(setting.Attribute) + axis,
+                                            KString(setting.Property) + axis, KDataTypeNumber::DataType,
+                                            setting.IsAngle ? kRadiansToDegrees : 1);
 }
 
 void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, OzaTavoNode& node) {

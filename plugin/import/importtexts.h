@@ -35,6 +35,12 @@ inline constexpr char sgNonKeyableAttribute_NOTE[] =
     "      For the list of all the non-keyable attributes detected check the\\n"
     "      log file: ";
 
+// Constraints.
+inline constexpr char sgConstraintsFailed[] = "The following constraints could not be imported :";
+inline constexpr char sgLeftOutOfConstraint[] = ": left out an object that has no node in the scene: ";
+inline constexpr char sgLostEffectors[] = "The Effector of the following Single Chain IK Constraint(s) : ";
+inline constexpr char sgLostEffectors_1[] = " is(are) not markers, their original geometry will be lost.";
+
 // Blend shapes.
 inline constexpr char sgBlendShapeFailed[] = "Import of blendshape animation failed for the following nodes:";
 inline constexpr char sgBlendShapeFailed_1[] =

@@ -118,9 +118,12 @@ MStatus OzaTavoImport::BuildHostScene() {
     ImportGeometry();
     OzaTavoProgressMeter::Section(sgImportingMaterials);
     BuildMaterialInformation(mRoot);
-
+    if (AreConstraintsWanted())
+        ImportConstraints();
     if (params.GetBoolParam(Params::kMergeAnimationLayers))
         OzaTavoUtility::MergeAllLayerAnimation(mRoot);
+    OzaTavoProgressMeter::Section(sgImportingAnimations);
+    ImportAnimation(mRoot);
     SetPlaybackRange();
     OZACharacterPostLoad(*this);
 

@@ -13,16 +13,21 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 
 namespace ozaplugins_200602 {
 class KOzaConstraint;
+class KOzaConstraintAim;
+class KOzaConstraintSingleChainIK;
 class KOzaLink;
 class KOzaMaterial;
 class KOzaMesh;
 class KOzaTexture;
 } // namespace ozaplugins_200602
 
+class GeometryHistory;
 class ImportedShaders;
+class MDGModifier;
 class TemporaryHostChanges;
 
 // What the stages below work on.
@@ -30,6 +35,8 @@ using ozaplugins_200602::KFCurve;
 using ozaplugins_200602::KFCurveNode;
 using ozaplugins_200602::KgeAMatrix;
 using ozaplugins_200602::KOzaConstraint;
+using ozaplugins_200602::KOzaConstraintAim;
+using ozaplugins_200602::KOzaConstraintSingleChainIK;
 using ozaplugins_200602::KOzaGeometry;
 using ozaplugins_200602::KOzaImporter;
 using ozaplugins_200602::KOzaLink;
@@ -38,12 +45,15 @@ using ozaplugins_200602::KOzaMatrix;
 using ozaplugins_200602::KOzaMesh;
 using ozaplugins_200602::KOzaNode;
 using ozaplugins_200602::KOzaNurb;
+using ozaplugins_200602::KOzaObject;
 using ozaplugins_200602::KOzaPose;
 using ozaplugins_200602::KOzaScene;
+using ozaplugins_200602::KOzaTakeNode;
 using ozaplugins_200602::KOzaTexture;
 using ozaplugins_200602::KOzaUserProperty;
 using ozaplugins_200602::KOzaVector4;
 using ozaplugins_200602::KOzaXMatrix;
+using ozaplugins_200602::KProperty;
 using ozaplugins_200602::KSdkVector;
 using ozaplugins_200602::KString;
 using ozaplugins_200602::KTime;
@@ -101,6 +111,9 @@ public:
     /// key at time 0, if it has any.
     MStatus SetTavoCurve(MFnAnimCurve& hostCurve, KFCurve& curve, MFnAnimCurve::AnimCurveType type,
                          double divisor);
+    /// The plug that an attribute's animation goes to: the attribute's own, or that of a character node which
+    /// animates it. Null when the node lacks the attribute.
+    static MPlug FindAnimatedPlug(const MFnDependencyNode& node, const char* attribute);
     /// Whether another value than the time drives the plug, and the user protects such keys.
     static bool HasProtectedDriver(const MPlug& plug);
 
@@ -206,24 +219,64 @@ protected:
     static bool AreConstraintsWanted();
     void ImportConstraints();
 
-    // What moves.
+    struct ConstraintKind;
+    struct ConstraintValue;
+    // These answer false for a constraint that can't be made.
+    bool ImportConstraint(const ConstraintKind& kind, KOzaConstraint& constraint);
+    bool ImportSingleChainIK(KOzaConstraintSingleChainIK& ik, KString& lostEffectors);
+
+    /// Null, and a line in the log, for an object that has no node in the host.
+    OzaTavoNode* FindHostNode(const KOzaConstraint& constraint, KOzaObject* object);
+    KSdkVector<OzaTavoNode*> FindHostSources(KOzaConstraint& constraint);
+    void ConnectSources(KOzaConstraint& constraint, const KSdkVector<OzaTavoNode*>& sources,
+                        const MFnDependencyNode& target, MDGModifier& modifier);
+    void ConnectConstrainedNode(const ConstraintKind& kind, KOzaConstraint& constraint, OzaTavoNode& node,
+                                const MFnDependencyNode& target, MDGModifier& modifier);
+    void ImportWorldUp(KOzaConstraintAim& aim, const MFnDagNode& target);
+    void ImportPoleVectorConstraint(KOzaConstraintSingleChainIK& ik, const OzaTavoNode& first,
+                                    const MFnIkHandle& handle);
+    void ImportHandleValues(KOzaConstraintSingleChainIK& ik, MFnIkHandle& handle);
+    /// Has the effector's place taken by the handle of a chain.
+    static void BecomeHandle(OzaTavoNode& effector, MFnIkHandle& handle);
+    /// Puts the host nodes of the children below that of the node.
+    static void AdoptChildren(const OzaTavoNode& node);
+
+    void SetSourceWeight(const MPlug& plug, KOzaObject* source, KOzaConstraint& constraint);
+    void ImportConstraintValue(const KOzaConstraint& constraint, KProperty* property, const MPlug& plug,
+                               const ConstraintValue& value);
+
+    // What moves. Nodes that a merge found keep the keys of what the file leaves still.
 
     void ImportAnimation(KOzaNode* root);
+    void ImportAttributeAnimation(OzaTavoNode& node);
     void ImportTransformAnimation(OzaTavoNode& node);
     void ImportTransformAnimation(MFnTransform& transform, OzaTavoNode& node);
+    /// Where the node stands at the host's time.
     void SetDefaultGeometry(OzaTavoNode& node, MFnTransform& transform);
-    void ImportPivots(MFnTransform& transform, OzaTavoNode& node);
-    void ImportLimits(MFnTransform& transform, OzaTavoNode& node);
-    void ImportRotationOrder(MFnTransform& transform, OzaTavoNode& node);
-    void ImportIKSettings(OzaTavoNode& node);
-    MStatus ImportAnimationVisibility(OzaTavoNode& node);
+    static void ImportRotationOrder(MFnTransform& transform, const OzaTavoNode& node);
+    static void ImportPivots(MFnTransform& transform, OzaTavoNode& node);
+    static void ImportPivotsOfOldFile(MFnTransform& transform, OzaTavoNode& node);
+    static void ImportLimits(const MFnTransform& transform, OzaTavoNode& node);
+    static void ImportIKSettings(OzaTavoNode& node);
+    void ImportAnimationVisibility(OzaTavoNode& node);
 
-    MStatus ImportEffectorAnimation(OzaTavoNode& node);
-    MStatus ImportAnimationLight(OzaTavoNode& node);
-    MStatus ImportAnimationCamera(OzaTavoNode& node);
+    struct AnimatedValue;
+    /// Keys come from one take, present values from the other; each may be null.
+    void ImportAnimatedValues(const MFnDependencyNode& target, KOzaTakeNode* motion, KOzaTakeNode* rest,
+                              std::span<const AnimatedValue> values);
+    void ImportEffectorAnimation(OzaTavoNode& node);
+    void ImportAnimationLight(OzaTavoNode& node);
+    void ImportAnimationCamera(OzaTavoNode& node);
+    void ImportCameraGroupAnimation(OzaTavoNode& camera);
 
-    MStatus ImportUserProperties(OzaTavoNode& node);
+    void ImportUserProperties(OzaTavoNode& node);
+    void ImportUserProperty(KOzaUserProperty& property, const MFnTransform& transform, const MPlug& plug,
+                            OzaTavoNode& node);
     void ImportShapeAnimation(OzaTavoNode& node);
+    /// Targets for the shapes, on that deformer or on a new one.
+    void BuildShapes(OzaTavoNode& node, const MObject& base, const MObject& existingDeformer);
+    /// Leaves the shapes as they are.
+    void AnimateShapes(OzaTavoNode& node, const GeometryHistory& history);
 
     // Skins, which are bound while the host stands in the bind pose.
 

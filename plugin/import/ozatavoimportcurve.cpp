@@ -29,16 +29,19 @@ static MString AskFirst(const MString& query) {
 
 // Attributes.
 
+MPlug OzaTavoImport::FindAnimatedPlug(const MFnDependencyNode& node, const char* attribute) {
+    MStatus status;
+    const MPlug plug = node.findPlug(attribute, &status);
+    MPlugArray sources;
+    if (!status.error() && plug.connectedTo(sources, true, false) && sources[0].node().hasFn(MFn::kCharacter))
+        return sources[0];
+    return plug;
+}
+
 MStatus OzaTavoImport::SetTavoCurve(const MFnDependencyNode& node, const char* attribute, KFCurve& curve,
                                     MFnAnimCurve::AnimCurveType type, double divisor) {
-    MStatus status;
-    MPlug plug = node.findPlug(attribute, &status);
-    if (status.error())
-        return MStatus::kFailure;
-    MPlugArray sources;
-    if (plug.connectedTo(sources, true, false) && sources[0].node().hasFn(MFn::kCharacter))
-        plug = sources[0];
-    return SetTavoCurve(plug, curve, type, divisor);
+    const MPlug plug = FindAnimatedPlug(node, attribute);
+    return plug.isNull() ? MStatus(MStatus::kFailure) : SetTavoCurve(plug, curve, type, divisor);
 }
 
 bool OzaTavoImport::HasProtectedDriver(const MPlug& plug) {

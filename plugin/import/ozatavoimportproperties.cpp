@@ -14,9 +14,7 @@ void OzaTavoImport::AddUserProperties(const MFnTransform& transform, OzaTavoNode
         return;
     for (int i = 0; i < node.GetPropertyCount(); ++i) {
         KOzaUserProperty& property = *node.GetProperty(i);
-        // Older exports wrote two of their own.
-        const KString label = property.GetLabel(true);
-        if (property.GetFlag(KOzaUserProperty::eUser) && label != kTarnselAttribute && label != "ozaID")
+        if (property.GetFlag(KOzaUserProperty::eUser))
             AddUserProperty(property, transform, node);
     }
 }
@@ -76,9 +74,13 @@ static MObject CreateAttribute(const KOzaUserProperty& property, const MString& 
 
 void OzaTavoImport::AddUserProperty(KOzaUserProperty& property, const MFnTransform& transform,
                                     OzaTavoNode& node) {
+    // Older exports wrote two of their own.
+    const KString label = property.GetLabel(true);
+    if (label == kTarnselAttribute || label == "ozaID")
+        return;
+
     // A name that the node has already gets a number.
     constexpr int kMostAttempts = 10;
-    const KString label = property.GetLabel(true);
     MFnDependencyNode hostNode(transform.object());
     MStatus status = MStatus::kNameTaken;
     KString name;

@@ -6,6 +6,7 @@
 #include "host/script.h"
 
 #include <gtest/gtest.h>
+#include <sstream>
 
 /// A new scene in the host, whose nodes go by name.
 class HostScene : public testing::Test {
@@ -36,6 +37,19 @@ protected:
     }
     static MPlug FindPlug(const char* node, const char* attribute) {
         return MFnDependencyNode(Find(node)).findPlug(attribute);
+    }
+
+    /// What the host tells of a node: its values and what feeds it, line by line.
+    static std::string Describe(const std::string& name) {
+        std::istringstream text(Run("writeScene").at(0));
+        std::string lines;
+        bool isNode = false;
+        for (std::string line; std::getline(text, line);)
+            if (line[0] != ' ')
+                isNode = line.ends_with(" " + name);
+            else if (isNode)
+                lines += line.substr(2) + "\n";
+        return lines;
     }
 
     static void Connect(const MPlug& source, const MPlug& destination) {

@@ -2,51 +2,18 @@
 #include "host/api/mfnattribute.h"
 #include "plugin/ozatavoutility.h"
 #include "tests/plugin/export/exportscene.h"
+#include "tests/plugin/randomnodes.h"
 
 #include <cmath>
-#include <random>
 
 using namespace ozaplugins_200602;
 
 namespace {
 
-class OzaTavoExportTransformTest : public ExportScene {
+class OzaTavoExportTransformTest : public RandomNodes<ExportScene> {
 protected:
     OzaTavoExportTransformTest() { Set(Params::kExportApplyCstKeyRed, false); }
     ~OzaTavoExportTransformTest() override { tavo::GetScene().upAxis = 'y'; }
-
-    double Pick(double low, double high) {
-        return low + (high - low) * double(random()) / double(std::mt19937::max());
-    }
-    void SetVector(const char* node, const char* attribute, double low, double high) {
-        for (unsigned axis = 0; axis < 3; ++axis)
-            FindPlug(node, attribute).child(axis).setValue(Pick(low, high));
-    }
-
-    /// A node with pivots, any rotation order and keys on one of its axes.
-    void MakeRandomNode(const char* type, const char* name, const char* parent) {
-        Make(type, name, parent);
-        for (const char* place :
-             {"translate", "rotatePivot", "rotatePivotTranslate", "scalePivot", "scalePivotTranslate"})
-            SetVector(name, place, -3, 3);
-        SetVector(name, "rotate", -3, 3);
-        SetVector(name, "rotateAxis", -3, 3);
-        SetVector(name, "scale", 0.5, 2);
-        FindPlug(name, "rotateOrder").setValue(int(random() % 6));
-        if (std::string(type) == "joint") {
-            SetVector(name, "jointOrient", -3, 3);
-            if (Find(parent).hasFn(MFn::kJoint))
-                Connect(FindPlug(parent, "scale"), FindPlug(name, "inverseScale"));
-        }
-        for (const char* channel : {"translate", "rotate", "scale"}) {
-            MFnAnimCurve curve;
-            curve.create(FindPlug(name, channel).child(random() % 3));
-            for (int second = 0; second < 3; ++second)
-                curve.addKey(MTime(second, MTime::kSeconds), Pick(0.5, 2));
-        }
-    }
-
-    std::mt19937 random{7};
 };
 
 /// The place of a host node in the world of a file.

@@ -1,4 +1,4 @@
-#include "plugin/export/geometryhistory.h"
+#include "plugin/geometryhistory.h"
 
 #include "host/api/mfnnode.h"
 

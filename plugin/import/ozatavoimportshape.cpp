@@ -1,0 +1,236 @@
+#include "plugin/import/ozatavoimport.h"
+
+#include "host/api/mfnattribute.h"
+#include "host/api/mfndeformer.h"
+#include "host/api/mglobal.h"
+#include "ozafilesdk/geometry/kozashape.h"
+#include "plugin/geometryhistory.h"
+#include "plugin/import/hostsurface.h"
+#include "plugin/import/meshconversion.h"
+#include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavouserparams.h"
+#include "plugin/ozatavoutility.h"
+
+#include <algorithm>
+#include <string_view>
+
+using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KBaselib;
+using Params = OzaTavoUserParams;
+
+/// Blend weights of files.
+constexpr double kPercent = 100;
+
+// User properties.
+
+void OzaTavoImport::ImportUserProperties(OzaTavoNode& node) {
+    MStatus status;
+    const MFnTransform transform(node.GetDagPath()->transform(), &status);
+    if (!node.GetNodeAttribute() || status.error())
+        return;
+    for (int i = 0; i < node.GetPropertyCount(); ++i) {
+        KOzaUserProperty& property = *node.GetProperty(i);
+        if (!property.GetFlag(KOzaUserProperty::eUser))
+            continue;
+
+        // A merge that makes no nodes makes no attributes either.
+        const auto& names = node.mUserPropertyNames;
+        const KString label = property.GetLabel(true);
+        if (names.find(label) == names.end() &&
+            Params::UserParamsRef()->GetImportType() != Params::kExclusiveMerge)
+            AddUserProperty(property, transform, node);
+        if (const auto name = names.find(label); name != names.end())
+            ImportUserProperty(property, transform, transform.findPlug(name->second.ToChars()), node);
+    }
+}
+
+/// The host's attribute may have been there before, of another type: then it keeps its value.
+static void SetNumber(MPlug plug, KOzaUserProperty::EUserPropertyType type, double value) {
+    const MFnNumericData::Type number = MFnNumericAttribute(plug.attribute()).unitType();
+    const bool isInteger = number == MFnNumericData::kByte || number == MFnNumericData::kChar ||
+                           number == MFnNumericData::kShort || number == MFnNumericData::kLong;
+    if (type == KOzaUserProperty::eBool && number == MFnNumericData::kBoolean)
+        plug.setValue(value > 0);
+    else if ((type == KOzaUserProperty::eInteger && isInteger) || type == KOzaUserProperty::eEnum)
+        plug.setValue(int(value));
+    else if (type != KOzaUserProperty::eBool && type != KOzaUserProperty::eInteger)
+        plug.setValue(value);
+}
+
+void OzaTavoImport::ImportUserProperty(KOzaUserProperty& property, const MFnTransform& transform,
+                                       const MPlug& plug, OzaTavoNode& node) {
+    const KOzaUserProperty::EUserPropertyType type = property.GetPropertyType();
+    if (plug.isNull() || type == KOzaUserProperty::eUnidentified)
+        return;
+    if (plug.attribute().hasFn(MFn::kTypedAttribute)) {
+        // A text is an enumeration of one.
+        KString text;
+        if (property.ListValueGetCount() == 1 && node.mIsMatched)
+            mDeferredTexts.push_back({plug, property.GetListValueString(0, text)});
+        return;
+    }
+
+    const KOzaTakeNode* take = node.GetCurrentTakeNode();
+    KProperty& values = *property.GetKProperty();
+    const KFCurveNode* channel = take ? node.FindPropertyChannel(values, *take) : nullptr;
+    const unsigned count = std::min(unsigned(GetCurveCount(values)), std::max(plug.numChildren(), 1u));
+    const auto getComponent = [&](unsigned i) { return plug.numChildren() > 0 ? plug.child(i) : plug; };
+
+    // Takes of some files don't tell a value that stays the same.
+    double present[4] = {};
+    bool isInTake = false;
+    for (unsigned i = 0; channel && i < count; ++i)
+        if (KFCurve* curve = GetComponentCurve(*channel, int(i), GetCurveCount(values))) {
+            SetTavoCurve(transform, getComponent(i).partialName().asChar(), *curve,
+                         MFnAnimCurve::kTimeToUnitless, 1);
+            present[i] = curve->GetValue();
+            isInTake = isInTake || curve->KeyGetCount() > 0 || present[i] != 0;
+        }
+    if (!isInTake)
+        values.AsDoubleBuffer(present);
+    for (unsigned i = 0; i < count; ++i)
+        SetNumber(getComponent(i), type, present[i]);
+}
+
+// Blend shapes.
+
+void OzaTavoImport::ImportShapeAnimation(OzaTavoNode& node) {
+    MDagPath path = *node.GetDagPath();
+    if (path.extendToShape().error())
+        return;
+    const GeometryHistory history(path.node());
+    const GeometryHistory::Step* nearest = history.Find(MFn::kBlendShape);
+    const bool isThere = nearest && node.mIsMatched;
+    if (node.GetGeometry()->GetShapeCount() > 0)
+        isThere ? AnimateShapes(node, history)
+                : BuildShapes(node, path.node(), nearest ? nearest->Node : MObject());
+    else if (isThere)
+        MGlobal::deleteNode(nearest->Node);
+}
+
+/// A mesh like the model, with the points and normals of a shape. Null when the shape has other points.
+static MObject CreateMeshTarget(const KOzaMesh& mesh, const KOzaShape& shape, const MObject& model,
+                                const MObject& transform) {
+    MFnMesh target(model);
+    if (shape.GetControlPointsCount() != target.numVertices())
+        return {};
+    target.copy(model, transform);
+    MPointArray points;
+    for (int i = 0; i < shape.GetControlPointsCount(); ++i) {
+        const KOzaVector4& point = shape.GetControlPoints()[i];
+        points.append({point[0], point[1], point[2]});
+    }
+    target.setPoints(points);
+    if (const auto* normals = shape.FindElement<KOzaLayerElementNormal>(0))
+        SetMeshNormals(target, mesh, *normals, FindFilePolygons(target, mesh),
+                       !Params::UserParamsRef()->GetBoolParam(Params::kImportOverrideNormalsLock));
+    return target.object();
+}
+
+static MObject CreateSurfaceTarget(const KOzaNurb& nurb, const KOzaShape& shape, const MObject& transform) {
+    HostSurface surface;
+    return surface.GetNURBData(nurb, shape)
+               ? MFnNurbsSurface().create(surface.Points, surface.U.Knots, surface.V.Knots, surface.U.Degree,
+                                          surface.V.Degree, surface.U.Form, surface.V.Form, true, transform)
+               : MObject();
+}
+
+/// A hidden node with what a geometry blends into. Null when the shape doesn't fit.
+static MObject CreateTarget(const OzaTavoNode& node, int index, const MObject& model) {
+    OzaTavoProgressMeter::Activate("working...");
+    KOzaGeometry& geometry = *node.GetGeometry();
+    const KOzaShape& shape = *geometry.GetShape(index);
+    // "deformer.target"
+    const KString name = geometry.GetShapeName(index);
+    MFnTransform transform;
+    transform.create();
+    transform.setName(name.ToChars());
+    const MObject target = node.GetNurb()
+                               ? CreateSurfaceTarget(*node.GetNurb(), shape, transform.object())
+                               : CreateMeshTarget(*node.GetMesh(), shape, model, transform.object());
+    if (target.isNull()) {
+        MGlobal::deleteNode(transform.object());
+        return {};
+    }
+    MFnDependencyNode(target).setName(name.Mid(name.Find('.') + 1).ToChars());
+    transform.findPlug("visibility").setValue(false);
+    return target;
+}
+
+/// The deformer is called like the first shape's, or like its node.
+static MString MakeDeformerName(const OzaTavoNode& node) {
+    constexpr std::string_view kEnd = "_BlendShaper";
+    const KString shape = node.GetGeometry()->GetShapeName(0);
+    const int dot = shape.Find('.');
+    const KString name = dot < 0 ? node.GetNameWithoutNameSpacePrefix() : shape.Left(dot);
+    return std::string_view(name.ToChars()).ends_with(kEnd) ? name.ToChars()
+                                                            : MString(name.ToChars()) + kEnd.data();
+}
+
+void OzaTavoImport::BuildShapes(OzaTavoNode& node, const MObject& base, const MObject& existingDeformer) {
+    OzaTavoProgressMeter::Activate("This may take a while. Please wait!");
+    MFnBlendShapeDeformer deformer(existingDeformer);
+    if (existingDeformer.isNull())
+        deformer.create(base);
+    deformer.addBaseObject(base);
+    deformer.setName(MakeDeformerName(node));
+
+    // Targets begin as copies of what goes into the deformer: nothing has to be blended for them.
+    const MObject origin = GeometryHistory(base).GetOrigin();
+    KOzaGeometry& geometry = *node.GetGeometry();
+    for (int i = 0; i < geometry.GetShapeCount() && !OzaSdkIsMemoryLow(); ++i) {
+        const MObject target = CreateTarget(node, i, origin.isNull() ? base : origin);
+        KFCurve* curve = geometry.GetShapeChannel(node.GetCurrentTakeNode(), i);
+        if (target.isNull())
+            continue;
+        deformer.addTarget(base, i, target, 1);
+        MPlug weight = deformer.findPlug("weight")[unsigned(i)];
+        if (!curve)
+            continue;
+        SetTavoCurve(weight, *curve, MFnAnimCurve::kTimeToUnitless, kPercent);
+        weight.setValue(curve->GetValue() / kPercent);
+    }
+}
+
+/// The blend weights of a geometry, in the order in which exports write their shapes.
+static KSdkVector<MPlug> ListWeights(const GeometryHistory& history) {
+    KSdkVector<MPlug> weights;
+    for (const GeometryHistory::Step& step : history.GetSteps()) {
+        if (!step.Node.hasFn(MFn::kBlendShape))
+            continue;
+        const MFnBlendShapeDeformer deformer(step.Node);
+        MIntArray indices;
+        deformer.weightIndexList(indices);
+        for (const int index : indices)
+            weights.push_back(deformer.findPlug("weight")[unsigned(index)]);
+    }
+    return weights;
+}
+
+void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& history) {
+    const KSdkVector<MPlug> weights = ListWeights(history);
+    std::map<KString, MPlug> byName;
+    for (const MPlug& weight : weights)
+        byName.try_emplace(OzaTavoUtility::MakeShapeName(weight, node), weight);
+
+    KOzaGeometry& geometry = *node.GetGeometry();
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+        KFCurve* curve = geometry.GetShapeChannel(node.GetCurrentTakeNode(), i);
+        const auto named = byName.find(geometry.GetShapeName(i));
+        if (!curve || (named == byName.end() && std::size_t(i) >= weights.size()))
+            continue;
+        MPlug weight = named != byName.end() ? named->second : weights[std::size_t(i)];
+        if (HasProtectedDriver(weight))
+            continue;
+
+        // The user's rig decides which weights take keys.
+        MStatus status;
+        MFnAnimCurve hostCurve(weight, &status);
+        if (!status.error())
+            SetTavoCurve(hostCurve, *curve, MFnAnimCurve::kTimeToUnitless, kPercent);
+        else if (curve->KeyGetCount() == 0)
+            weight.setValue(curve->GetValue() / kPercent);
+        else if (mFailedBlendShapes.empty() || mFailedBlendShapes.back() != &node)
+            mFailedBlendShapes.push_back(&node);
+    }
+}
