@@ -56,9 +56,6 @@ public:
     bool mIsMatched = false;
     /// The host node that was made for a link to this one.
     MString mHostNodeName;
-    /// Whether a periodic or closed surface had to be made open, since its knots are not evenly spaced.
-    bool mIsOpenedInU = false;
-    bool mIsOpenedInV = false;
     /// The host's attributes by the names of the user properties that they stand for.
     std::map<KString, KString> mUserPropertyNames;
 

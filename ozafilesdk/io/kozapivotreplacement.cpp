@@ -348,4 +348,12 @@ void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet, KOzaSdkManager&) {
     }
 }
 
+std::optional<KOzaXMatrix> FindPostPivotTurn(const KOzaNode& node) {
+    const KOzaNode* child = node.GetChild(0);
+    if (!child || !IsPivotNode(*child, kPostPivot))
+        return std::nullopt;
+    KOzaVector4 rotation;
+    return KOzaXMatrix({}, child->GetDefaultR(rotation), {1, 1, 1, 0});
+}
+
 } // namespace ozaplugins_200602

@@ -2,6 +2,8 @@
 
 #include "ozafilesdk/nodes/kozanode.h"
 
+#include <optional>
+
 namespace ozaplugins_200602 {
 
 // Programs without pre- and post-rotations get nodes of their own for them:
@@ -25,5 +27,8 @@ bool ReplacePivotExport(KOzaNode* node, KOzaNode::EPivotSet set, KOzaSdkManager&
 /// What a "__Post_" node from a file does becomes the post-rotation itself, not its inverse: old files mean
 /// it so, and KOzaNode::ConvertPivotAnimation expects it.
 void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet set, KOzaSdkManager& manager);
+
+/// How the "__Post_" node of a node turns what is below it; none when there is no such node.
+std::optional<KOzaXMatrix> FindPostPivotTurn(const KOzaNode& node);
 
 } // namespace ozaplugins_200602

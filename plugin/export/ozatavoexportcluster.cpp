@@ -5,11 +5,9 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavohostfunctions.h"
+#include "plugin/skinlinks.h"
 
 using namespace ozaplugins_200602;
-
-/// What an import makes of a link.
-constexpr char kClusterHint[] = "Tavo_ClusterHint";
 
 // Clusters and their members.
 
@@ -40,10 +38,8 @@ static KSdkVector<MObject> FindClusters(const MDagPath& path) {
 /// What a cluster works on.
 static MSelectionList FindMembers(const MObject& cluster) {
     MSelectionList members;
-    MPlugArray fed;
-    MFnDependencyNode(cluster).findPlug("message").connectedTo(fed, false, true);
-    if (fed.length() == 1 && fed[0].node().hasFn(MFn::kSet))
-        MFnSet(fed[0].node()).getMembers(members, true);
+    if (const MObject set = FindDeformerSet(cluster); !set.isNull())
+        MFnSet(set).getMembers(members, true);
     return members;
 }
 
@@ -141,9 +137,9 @@ void OzaTavoExport::ExportClusterMember(const MObject& cluster, const MDagPath& 
 
     bool isRelative = false;
     deformer.findPlug("relative").getValue(isRelative);
-    const char* hint = isRelative ? "WeightedRelativeCluster" : "WeightedCluster";
+    const char* hint = isRelative ? kRelativeCluster : kWeightedCluster;
     KOzaLink& link = AddLink(geometry, nodes[0], KOzaLink::eAdditive);
-    link.SetUserData(kClusterHint, cluster.hasFn(MFn::kJointCluster) ? "RigidBind" : hint);
+    link.SetUserData(kClusterHint, cluster.hasFn(MFn::kJointCluster) ? kRigidCluster : hint);
     for (const WeightedPoint& each : points)
         link.AddControlPointIndex(each.Point, each.Weight);
     if (nodes.size() < 2)
@@ -155,7 +151,7 @@ void OzaTavoExport::ExportClusterMember(const MObject& cluster, const MDagPath& 
     if (isRelative)
         return;
     KOzaLink& compensation = AddLink(geometry, nodes[1], KOzaLink::eAdditive);
-    compensation.SetUserData(kClusterHint, "CompensationCluster");
+    compensation.SetUserData(kClusterHint, kCompensationCluster);
     for (const WeightedPoint& each : points)
         compensation.AddControlPointIndex(each.Point, 1);
 }

@@ -6,6 +6,7 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavohostfunctions.h"
+#include "plugin/skinlinks.h"
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -86,19 +87,6 @@ static MObject MakeComponent(KOzaGeometry& geometry, const KOzaNurb* surface) {
     for (int i = 0; i < geometry.GetControlPointsCount(); ++i)
         points.addElement(i / surface->GetUCount(), i % surface->GetUCount());
     return component;
-}
-
-/// By influence, the element of "matrix" that it feeds. "bindPreMatrix" has its elements at the same indices.
-static HostObjectMap<unsigned> ListInfluences(const MFnSkinCluster& skin) {
-    HostObjectMap<unsigned> indices;
-    const MPlug matrices = skin.findPlug("matrix");
-    for (unsigned i = 0; i < matrices.numElements(); ++i) {
-        const MPlug matrix = matrices.elementByPhysicalIndex(i);
-        MPlugArray sources;
-        if (matrix.connectedTo(sources, true, false))
-            indices.try_emplace(sources[0].node(), matrix.logicalIndex());
-    }
-    return indices;
 }
 
 void OzaTavoExport::ExportSmoothBinding() {

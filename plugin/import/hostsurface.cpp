@@ -49,10 +49,9 @@ static HostSurface::Direction ToHost(const FileDirection& source) {
     // Files have one more knot at each end.
     for (int i = 1; i < source.KnotCount - 1; ++i)
         direction.Knots.append(RoundKnot(source.Knots[i]));
-    direction.IsOpened = source.Type == KOzaNurb::ePeriodic && !IsEven(direction.Knots);
     if (source.Type == KOzaNurb::eClosed)
         direction.Form = MFnNurbsSurface::kClosed;
-    else if (source.Type == KOzaNurb::ePeriodic && !direction.IsOpened)
+    else if (source.Type == KOzaNurb::ePeriodic && IsEven(direction.Knots))
         direction.Form = MFnNurbsSurface::kPeriodic;
     return direction;
 }

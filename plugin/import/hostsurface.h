@@ -12,8 +12,6 @@ struct HostSurface {
         MDoubleArray Knots;
         unsigned Degree = 1;
         MFnNurbsSurface::Form Form = MFnNurbsSurface::kOpen;
-        /// Whether it is open though the file's is periodic.
-        bool IsOpened = false;
     };
 
     /// The points are the surface's own, or those of one of its shapes. False when counts, orders and knots

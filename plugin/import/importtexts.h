@@ -22,6 +22,19 @@ inline constexpr char sgNoBindPose[] = "This .oza file does not contain a BindPo
 inline constexpr char sgNoBindPose_1[] =
     "Executing the command 'Go to Bind Pose' may not give the expected results.";
 
+// Skins.
+inline constexpr char sgIgnoredLinks[] =
+    "The following DAG nodes influence the skin in the source OZA file but because they are not of type "
+    "Joint, they are ignored:";
+inline constexpr char sgIgnoredLinks_1[] = "The resulting skin operation may produce errors.";
+inline constexpr char sgMissingLinks[] =
+    "The following DAG nodes influence the skin in the source OZA file but "
+    "because the scene does not have them, they are ignored:";
+inline constexpr char sgParentedSkin[] = "The skin is parented to the deforming bone (";
+inline constexpr char sgParentedSkin_1[] = "). Inconsistent behaviour may occur.";
+inline constexpr char sgSkinClusterNotFound[] = "Warning: Skin cluster not found";
+inline constexpr char sgPassXofY[] = "Pass %d of %d";
+
 // Attributes that take no animation.
 inline constexpr char sgLockedAttribute[] = ": this attribute is locked. Cannot transfer ";
 inline constexpr char sgNonKeyableAttribute[] = ": this attribute is non-keyable. Cannot transfer ";

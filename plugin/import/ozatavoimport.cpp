@@ -82,6 +82,7 @@ MStatus OzaTavoImport::PrepareScene() {
     CheckBadScale();
     if (mIsOldFile && params.GetBoolParam(Params::kImportNullsToPivot)) {
         ValidatePreAndPostJoints(mRoot);
+        TurnBindings(FindPostPivotTurn);
         ReplacePivotImport(mRoot, KOzaNode::eSourceSet, *mManager);
         SetTake();
     } else if (mIsOldFile) {
@@ -125,6 +126,8 @@ MStatus OzaTavoImport::BuildHostScene() {
     OzaTavoProgressMeter::Section(sgImportingAnimations);
     ImportAnimation(mRoot);
     SetPlaybackRange();
+    OzaTavoProgressMeter::Section(sgImportingDeformations);
+    BindSkins();
     OZACharacterPostLoad(*this);
 
     SetDeferredTexts();

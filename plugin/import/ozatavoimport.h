@@ -280,11 +280,17 @@ protected:
 
     // Skins, which are bound while the host stands in the bind pose.
 
+    /// Where nodes will be turned in the host otherwise than in the file, what binds them follows. The
+    /// function answers how a node is turned in its own space, or nothing.
+    void TurnBindings(std::optional<KOzaXMatrix> (*findTurn)(const KOzaNode& node));
+    void BindSkins();
     void GoToBindPoses(TemporaryHostChanges& changes);
     void BuildClusterInformation(KOzaNode* root);
+    void BuildClusterInformation(OzaTavoNode& node);
     void BuildWeightedDeformers(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
     void BuildRigidBinding(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
     void BuildSmoothBinding(OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
+    void WarnOfParentedSkin(const OzaTavoNode& node, const KSdkVector<KOzaLink*>& links);
 
     // These come with the file. The manager owns the importer, the scene and all in it.
     std::optional<OzaTavoSdkManager> mManager;

@@ -140,6 +140,18 @@ static std::optional<KOzaVector4> FindQuarterTurn(const KOzaNode& node) {
     return std::nullopt;
 }
 
+static KOzaXMatrix ToRotation(const KOzaVector4& angles) { return {{}, angles, {1, 1, 1, 0}}; }
+
+/// How a node that has got its quarter turn stands in the host, as seen from where it stood before.
+static std::optional<KOzaXMatrix> FindHostTurn(const KOzaNode& node) {
+    const std::optional<KOzaVector4> turn = FindQuarterTurn(node);
+    if (!turn)
+        return std::nullopt;
+    const KOzaXMatrix pivot(node.GetRotationPivot(KOzaNode::eDestinationSet), {}, {1, 1, 1, 0});
+    const KOzaXMatrix post = ToRotation(node.GetPostRotation(KOzaNode::eDestinationSet));
+    return pivot * post * ToRotation(*turn).Inverse() * post.Inverse() * pivot.Inverse();
+}
+
 static bool IsJointLike(const KOzaNode& node) {
     const KOzaMarker* marker = node.GetMarker();
     return node.GetSkeleton() || (marker && (marker->GetType() == KOzaMarker::eEffectorFK ||
@@ -183,9 +195,8 @@ void OzaTavoImport::RemoveRotationSpace(KOzaNode& node) {
 
 /// The turn becomes a part of the rotation space, which counts from then on.
 static void AddQuarterTurn(KOzaNode& node, const KOzaVector4& turn) {
-    const auto toRotation = [](const KOzaVector4& angles) { return KOzaXMatrix({}, angles, {1, 1, 1, 0}); };
-    const KOzaXMatrix post = toRotation(node.GetPostRotation(KOzaNode::eSourceSet));
-    node.SetPostRotation(KOzaNode::eSourceSet, GetExactR(post * toRotation(turn)));
+    const KOzaXMatrix post = ToRotation(node.GetPostRotation(KOzaNode::eSourceSet));
+    node.SetPostRotation(KOzaNode::eSourceSet, GetExactR(post * ToRotation(turn)));
 
     // Limits that were off stay so.
     KOzaNodeLimits limits = node.GetLimits();
@@ -260,5 +271,6 @@ void OzaTavoImport::SetTavoPivots(KOzaNode& node) {
 void OzaTavoImport::SetTavoPivotsRecursive(KOzaNode* root) {
     for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();)
         SetTavoPivots(*node);
+    TurnBindings(FindHostTurn);
     root->InvalidateEvaluation();
 }

@@ -24,8 +24,6 @@ void OzaTavoImport::CreateNurbGeometry(OzaTavoNode& node) {
     if (status.error())
         return status.perror(kError);
     NameShape(node, shape);
-    node.mIsOpenedInU = surface.V.IsOpened;
-    node.mIsOpenedInV = surface.U.IsOpened;
     const int precision =
         std::clamp<int>(std::max(nurb.GetUStep(), nurb.GetVStep()), 0, std::numeric_limits<short>::max());
     MFnDependencyNode(shape).findPlug("curvePrecisionShaded").setValue(short(precision));

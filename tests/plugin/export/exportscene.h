@@ -6,23 +6,10 @@
 #include "tests/host/sheet.h"
 #include "tests/plugin/transferscene.h"
 
-#include <cmath>
-
 /// A scene in the host, and what an export makes of it.
 class ExportScene : public TransferScene {
 protected:
     using KOzaImporter = ozaplugins_200602::KOzaImporter;
-
-    /// A surface of 7 x 4 points, whose first direction goes round.
-    static void MakeTube(const std::string& name, MFnNurbsSurface::Form form) {
-        MPointArray points;
-        for (int i = 0; i < 28; ++i)
-            points.append({std::cos(i / 4 % 4 * 1.5), std::sin(i / 4 % 4 * 1.5), double(i % 4), 1});
-        MFnNurbsSurface surface;
-        const MObject tube = surface.create(points, {-2, -1, 0, 1, 2, 3, 4, 5, 6}, {0, 0, 0, 1, 1, 1}, 3, 3,
-                                            form, MFnNurbsSurface::kOpen, false);
-        MFnDependencyNode(tube).setName(name);
-    }
 
     /// A shader that these shapes or polygons show.
     static void MakeShader(const char* name, std::initializer_list<const char*> shown) {

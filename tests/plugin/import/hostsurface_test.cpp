@@ -83,7 +83,7 @@ TEST_F(HostSurfaceTest, SurfacesWhoseNumbersDontFitAreLeftOut) {
     EXPECT_FALSE(surface.GetNURBData(*nurb, *other));
     nurb->GetUKnotVector()[3] = 2.5;
     EXPECT_TRUE(surface.GetNURBData(*nurb, *nurb));
-    EXPECT_TRUE(surface.V.IsOpened);
+    EXPECT_EQ(surface.V.Form, MFnNurbsSurface::kOpen);
     nurb->GetUKnotVector()[3] = 100;
     EXPECT_FALSE(surface.GetNURBData(*nurb, *nurb));
     nurb->SetOrder(4000, 4);
