@@ -1,6 +1,5 @@
 #include "plugin/ozatavohostfunctions.h"
 
-#include "host/api/mfnanimcurve.h"
 #include "host/api/mfnattribute.h"
 #include "host/api/mfndata.h"
 #include "host/api/mglobal.h"
@@ -159,8 +158,10 @@ void collectSelectedNodes(const MObject& node, MSelectionList& selectionList,
     for (iterator.next(); !iterator.isDone(); iterator.next()) {
         const MObject descendant = iterator.currentItem();
         AddWanted(descendant, selectionList, addedParentsList);
-        // A shared shape needs all its parents.
-        if (descendant.apiType() == MFn::kSharedShape)
+        // A shared shape needs all its parents, and so does a transform with several instances.
+        const bool isInstanced =
+            descendant.hasFn(MFn::kTransform) && MFnDagNode(descendant).parentCount() > 1;
+        if (isInstanced || descendant.apiType() == MFn::kSharedShape)
             AddParentToSelection(descendant, selectionList, addedParentsList);
     }
 }
@@ -291,12 +292,19 @@ void SetTavoJointOrient(const MFnTransform& transform, const MPoint& point) {
     SetAttributeVector(transform, kJointOrient, point);
 }
 
+MFnAnimCurve FindAnimCurve(const MPlug& plug, MStatus* status) {
+    MPlugArray sources;
+    const bool isInCharacter =
+        plug.connectedTo(sources, true, false) && sources[0].node().hasFn(MFn::kCharacter);
+    return MFnAnimCurve(isInCharacter ? sources[0] : plug, status);
+}
+
 bool IsTransformAnimated(const MFnTransform& transform) {
     for (const char* channel : {"translate", "rotate", "scale"})
         for (const char* axis : {"X", "Y", "Z"}) {
             MStatus status;
             const MPlug plug = transform.findPlug(MString(channel) + axis, &status);
-            if (!status.error() && MFnAnimCurve(plug).numKeys() > 0)
+            if (!status.error() && FindAnimCurve(plug).numKeys() > 0)
                 return true;
         }
     return false;

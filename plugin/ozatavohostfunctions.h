@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/api/mfnnode.h"
+#include "host/api/mfnanimcurve.h"
 #include "host/api/mselection.h"
 
 // What the plug-in does with the host time and again. Failures are printed, or answered by false; nothing
@@ -47,6 +47,9 @@ void SetTavoRotateAxis(const MFnTransform& transform, const MPoint& point);
 void GetTavoJointOrient(const MFnTransform& transform, MPoint& point);
 void SetTavoJointOrient(const MFnTransform& transform, const MPoint& point);
 
+/// The curve that animates an attribute, by itself or through a character node. Without one, it is attached
+/// to nothing and the status is an error.
+MFnAnimCurve FindAnimCurve(const MPlug& plug, MStatus* status = nullptr);
 /// Whether a curve with keys drives the translation, rotation or scaling.
 bool IsTransformAnimated(const MFnTransform& transform);
 

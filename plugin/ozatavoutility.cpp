@@ -83,7 +83,7 @@ bool OzaTavoUtility::IsUserPropertiesAnimated(const MFnTransform& transform) {
             continue;
         MStatus status;
         const MPlug plug = transform.findPlug(attribute, &status);
-        if (!status.error() && MFnAnimCurve(plug).numKeys() > 0)
+        if (!status.error() && FindAnimCurve(plug).numKeys() > 0)
             return true;
     }
     return false;

@@ -3,6 +3,7 @@
 #include "host/api/mfnanimcurve.h"
 #include "plugin/export/ozatavoexport.h"
 #include "plugin/export/takecurves.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavoutility.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ using namespace ozaplugins_200602_KBaselib;
 
 static bool IsAnimated(const MPlug& plug) {
     MStatus status;
-    const MFnAnimCurve curve(plug, &status);
+    FindAnimCurve(plug, &status);
     return !status.error();
 }
 
@@ -50,7 +51,7 @@ KFCurve* GetConstraintCurve(KOzaConstraint& constraint, const KProperty& propert
 bool IsVectorPlugAnimated(const MPlug& vector, bool requireKeys) {
     for (unsigned axis = 0; axis < 3; ++axis) {
         const MPlug component = vector.child(axis);
-        if (IsAnimated(component) && (!requireKeys || MFnAnimCurve(component).numKeys() > 1))
+        if (IsAnimated(component) && (!requireKeys || FindAnimCurve(component).numKeys() > 1))
             return true;
     }
     return false;
@@ -61,7 +62,7 @@ void SetConstraintFCurveValue(const MPlug& plug, KFCurve& curve, double factor) 
     plug.getValue(value);
     curve.SetValue(float(value * factor));
     if (IsAnimated(plug))
-        OzaTavoExport::SetFCurve(MFnAnimCurve(plug), curve, false, factor);
+        OzaTavoExport::SetFCurve(FindAnimCurve(plug), curve, false, factor);
 }
 
 bool SetTargetWeight(const MPlug& plug, KFCurve& curve, double& weight) {

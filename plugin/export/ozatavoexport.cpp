@@ -126,18 +126,28 @@ void OzaTavoExport::ShowWarning(const KString& message) const {
 
 // What is there for the export alone.
 
+/// Whether something in the host goes by the place of a node: a skin, a cluster or a constraint.
+static bool IsFollowed(const MDagPath& path) {
+    MPlugArray plugs;
+    MFnDependencyNode(path.node()).getConnections(plugs);
+    return std::any_of(plugs.begin(), plugs.end(), [](const MPlug& plug) {
+        MPlugArray fed;
+        return plug.connectedTo(fed, false, true);
+    });
+}
+
 void OzaTavoExport::DestroyTemporaryNodes() {
     KSet temporary;
     for (const OzaTavoNode* node : mTemporaryNodes)
         temporary.Add(reinterpret_cast<std::uintptr_t>(node), 1);
     mTemporaryNodes.clear();
 
-    // Those below others go first. What still has children is needed for its place.
+    // Those below others go first. What still has children or followers is needed for its place.
     for (KOzaNodeWalk walk(temporary.GetCount() > 0 ? mRoot : nullptr); walk.Step();) {
         auto* node = static_cast<OzaTavoNode*>(walk.GetNode());
         if (!walk.IsWayUp() || !temporary.Get(reinterpret_cast<std::uintptr_t>(node)))
             continue;
-        if (node->GetChildCount() == 0)
+        if (node->GetChildCount() == 0 && !IsFollowed(*node->GetDagPath()))
             mManager->DestroyOzaTavoNode(node, true);
         else
             mManager->DestroyKOzaNodeAttribute(node->SetNodeAttribute(mManager->CreateKOzaNull()));

@@ -120,8 +120,9 @@ private:
     MStatus BuildGeometry();
     void BuildHierarchy();
     static bool IsExportable(const MDagPath& path);
-    // What a host node becomes, by its kind; null when it is left out.
-    OzaTavoNode* BuildNode(const MDagPath& path);
+    // What a host node becomes, by its kind; null when it is left out. Some are there for their place in the
+    // hierarchy alone.
+    OzaTavoNode* BuildNode(const MDagPath& path, bool isForItsPlace);
     /// Without attribute.
     OzaTavoNode* BuildPlainNode(const MDagPath& path);
     OzaTavoNode* BuildNullGeometry(const MDagPath& path);

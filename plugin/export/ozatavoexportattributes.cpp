@@ -5,6 +5,7 @@
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozamarker.h"
 #include "plugin/export/takecurves.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
 #include "plugin/ozatavoutility.h"
 
@@ -41,7 +42,8 @@ bool OzaTavoExport::ExportAnimatedValues(OzaTavoNode& node, const MObject& sourc
     bool isAnimated = false;
     for (const AnimatedValue& value : values) {
         MStatus status;
-        const MFnAnimCurve hostCurve(MFnDependencyNode(source).findPlug(value.Attribute), &status);
+        const MFnAnimCurve hostCurve =
+            FindAnimCurve(MFnDependencyNode(source).findPlug(value.Attribute), &status);
         if (status.error())
             continue;
 
@@ -198,7 +200,7 @@ bool OzaTavoExport::ExportIKMarkerAttributesCurves(OzaTavoNode& node) {
     const MFnDependencyNode effector(node.GetDagPath()->node());
     bool isAnimated = false;
     for (const AnimatedValue& reach : kReach) {
-        const MFnAnimCurve source(effector.findPlug(reach.Attribute));
+        const MFnAnimCurve source = FindAnimCurve(effector.findPlug(reach.Attribute));
         // Other programs read the reach from the default take, from which the export take is made.
         KFCurve* curve = (node.GetDefaultTakeNode()->*reach.GetCurve)();
         if (!curve || source.numKeys() == 0)

@@ -4,6 +4,7 @@
 #include "ozafilesdk/constraints/kozaconstraintaim.h"
 #include "plugin/export/constraintvalues.h"
 #include "plugin/export/takecurves.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavoutility.h"
 
 #include <algorithm>
@@ -217,7 +218,7 @@ void OzaTavoExport::ExportPositionOffset(const MFnDagNode& source, KOzaConstrain
     const MPlug polarity = source.findPlug("constraintOffsetPolarity");
     KProperty* property = constraint.GetPropertyHandler()->FindPropertyByName("Translation");
     MStatus status;
-    const MFnAnimCurve polarityCurve(polarity, &status);
+    FindAnimCurve(polarity, &status);
     if (status.error()) {
         double factor = 1;
         polarity.getValue(factor);

@@ -5,6 +5,7 @@
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "plugin/export/takecurves.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
 #include "plugin/scripttext.h"
 
@@ -151,7 +152,7 @@ static bool IsQuaternionCurve(const MFnAnimCurve& curve) {
 void OzaTavoExport::SetFCurve(const MFnTransform& transform, const char* attribute, KFCurveNode& root,
                               const char* channel, const char* axis, bool resample, double factor) {
     MStatus status;
-    const MFnAnimCurve source(transform.findPlug(attribute), &status);
+    const MFnAnimCurve source = FindAnimCurve(transform.findPlug(attribute), &status);
     KFCurveNode* channelNode = root.FindRecursive(channel);
     KFCurveNode* axisNode = channelNode ? channelNode->FindRecursive(axis) : nullptr;
     KFCurve* curve = axisNode ? axisNode->FCurveGet() : nullptr;

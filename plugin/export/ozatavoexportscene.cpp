@@ -30,7 +30,7 @@ MStatus OzaTavoExport::BuildGeometry() {
         if (status.error())
             status.perror("MItDag::getPath");
         else if (IsWanted(path.node()) && IsExportable(path))
-            BuildNode(path);
+            BuildNode(path, IsAddedParent(path.node()));
     }
     return MStatus::kSuccess;
 }
@@ -42,7 +42,7 @@ static bool IsCompensating(const MFnDependencyNode& joint) {
            joint.findPlug("inverseScale").isConnected();
 }
 
-OzaTavoNode* OzaTavoExport::BuildNode(const MDagPath& path) {
+OzaTavoNode* OzaTavoExport::BuildNode(const MDagPath& path, bool isForItsPlace) {
     // The first kind that fits decides. A transform is also of the kinds of its shapes.
     static constexpr struct {
         MFn::Type Kind;
@@ -63,7 +63,7 @@ OzaTavoNode* OzaTavoExport::BuildNode(const MDagPath& path) {
     const auto builder = std::find_if(std::begin(kBuilders), std::end(kBuilders),
                                       [&](const auto& row) { return path.hasFn(row.Kind); });
     OzaTavoNode* node = nullptr;
-    if (IsAddedParent(path.node()))
+    if (isForItsPlace)
         node = BuildPlainNode(path);
     else if (builder != std::end(kBuilders) && builder->Build)
         node = (this->*builder->Build)(path);
@@ -92,7 +92,13 @@ void OzaTavoExport::BuildHierarchy() {
 void OzaTavoExport::SetTheParent(OzaTavoNode& node) {
     // Each instance of a node stands below the instance that its path goes through.
     MDagPath path = *node.GetDagPath();
-    OzaTavoNode* parent = path.pop() ? mManager->FindOzaTavoNodeFromDagPath(path) : nullptr;
+    OzaTavoNode* parent = nullptr;
+    if (path.pop()) {
+        parent = mManager->FindOzaTavoNodeFromDagPath(path);
+        // What is left out itself still moves what stands below it.
+        if (!parent && !path.inclusiveMatrix().isEquivalent(MMatrix()))
+            parent = BuildNode(path, true);
+    }
     (parent ? parent : mRoot)->AddChild(&node);
 }
 

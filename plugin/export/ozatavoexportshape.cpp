@@ -9,6 +9,7 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/export/takecurves.h"
 #include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavoutility.h"
 
 #include <algorithm>
@@ -124,7 +125,7 @@ void OzaTavoExport::SetWeight(OzaTavoNode& node, int shapeIndex, const MPlug& we
         if (KFCurve* curve = geometry.GetShapeChannel(node.GetTakeNode(i), shapeIndex))
             curve->SetValue(float(value * kPercent));
 
-    const MFnAnimCurve source(weight);
+    const MFnAnimCurve source = FindAnimCurve(weight);
     if (source.numKeys() == 0)
         return;
     if (KFCurve* curve = geometry.GetShapeChannel(EnsureExportTake(node), shapeIndex))

@@ -191,9 +191,24 @@ void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, OzaTav
 
 // How it moves.
 
+/// Whether what a node shows is hidden by itself, not by its transform.
+static bool IsShapeHidden(const OzaTavoNode& node) {
+    const MDagPath& path = *node.GetDagPath();
+    MObject shape;
+    if (node.GetLight())
+        shape = MFnLight(path).object();
+    else if (node.GetCamera())
+        shape = MFnCamera(path).object();
+    else if (node.GetShapeIndex() >= 0)
+        shape = path.child(unsigned(node.GetShapeIndex()));
+    bool isVisible = true;
+    MFnDependencyNode(shape).findPlug("visibility").getValue(isVisible);
+    return !isVisible;
+}
+
 bool OzaTavoExport::ExportAnimatedVisibility(OzaTavoNode& node) {
     constexpr AnimatedValue kVisibility[] = {{&KOzaTakeNode::GetVisibility, "visibility", 1}};
-    if (!ExportAnimatedValues(node, node.GetDagPath()->node(), kVisibility))
+    if (IsShapeHidden(node) || !ExportAnimatedValues(node, node.GetDagPath()->node(), kVisibility))
         return false;
     // The curve alone decides.
     node.SetVisibility(true);
@@ -236,7 +251,7 @@ void OzaTavoExport::ExportUserProperties(OzaTavoNode& node, const MFnTransform& 
         // The property may have fewer components than the host's attribute.
         const unsigned childCount = plug.numChildren();
         for (unsigned component = 0; component < std::max(childCount, 1u); ++component) {
-            const MFnAnimCurve source(childCount > 0 ? plug.child(component) : plug, &status);
+            const MFnAnimCurve source = FindAnimCurve(childCount > 0 ? plug.child(component) : plug, &status);
             KFCurve* curve = take.GetPropertyAnimation(property, component);
             if (!status.error() && curve)
                 SetFCurve(source, *curve, false, 1);

@@ -335,6 +335,17 @@ TEST_F(OzaTavoExportDeformersTest, BlendedPointsMoveAsInTheHost) {
     EXPECT_TRUE(FindExported("grin")->GetNull());
 }
 
+TEST_F(OzaTavoExportDeformersTest, TargetsThatMoveOthersKeepTheirPlace) {
+    for (const char* name : {"face", "smile", "coat"})
+        MakeSheet(name, name[0] == 's');
+    Blend("faceShape", "moods", {"smileShape"});
+    Run("select -r smile coat.vtx[*]; newSkinCluster \"-toSelectedBones\"");
+    Key("smile", "translateX", {0, 3, 1});
+    KOzaScene& scene = Export();
+    ASSERT_TRUE(FindExported("smile") && FindExported("smile")->GetNull());
+    EXPECT_LT(Measure("coat", scene), 1e-5);
+}
+
 TEST_F(OzaTavoExportDeformersTest, InstancesHaveAllShapesAndTheFirstHasTheLinks) {
     MakeSheet("first");
     MakeSheet("target", 1);

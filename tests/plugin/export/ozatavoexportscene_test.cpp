@@ -84,10 +84,12 @@ TEST_F(OzaTavoExportSceneTest, OnlyWhatHasAPlaceOfItsOwnIsExported) {
     Connect(FindPlug("turned", "message"), FindPlug("solver", "fkjoints")[0]);
     Make("zelEffector", "reach");
     Run("setAttr reach.markerLook 3; setAttr reach.radius 0.5");
+    // What stands below something else goes along with it.
+    Make("transform", "headlight", "persp");
 
-    EXPECT_THAT(Describe(),
-                ElementsAre("camera1_group", " camera1 Camera", " camera1_aim Null", " camera1_up Null",
-                            "free Null", "turned FKEffector", "reach IKEffector"));
+    EXPECT_THAT(Describe(), ElementsAre("camera1_group", " camera1 Camera", " camera1_aim Null",
+                                        " camera1_up Null", "free Null", "turned FKEffector",
+                                        "reach IKEffector", "persp", " headlight Null"));
     const KOzaMarker& reach = *FindExported("reach")->GetMarker();
     EXPECT_EQ(reach.GetType(), KOzaMarker::eEffectorIK);
     EXPECT_EQ(reach.GetLook(), KOzaMarker::eSphere);
@@ -103,6 +105,11 @@ TEST_F(OzaTavoExportSceneTest, EachInstanceStandsBelowItsOwnParent) {
     tavo::GetScene().AddInstance(*tavo::GetScene().Find("tray"), *tavo::GetScene().Find("copy"));
     EXPECT_THAT(Describe(), ElementsAre("shelf Null", " tray Null", "  cup Null", "copy Null",
                                         " tray_ncl1_1 Null", "  cup_ncl1_1 Null"));
+    // Also when one of them is selected.
+    Run("select -r copy");
+    Set(Params::kExportSelectionOnly, true);
+    EXPECT_THAT(Describe(), ElementsAre("shelf", " tray Null", "  cup Null", "copy Null", " tray_ncl1_1 Null",
+                                        "  cup_ncl1_1 Null"));
 }
 
 TEST_F(OzaTavoExportSceneTest, ASelectionBringsItsParentsAsMerePlaces) {

@@ -115,6 +115,16 @@ TEST_F(OzaTavoExportTransformTest, OnlyWhatIsAnimatedGetsATake) {
     curve.create(FindPlug("blinking", "visibility"));
     curve.addKey(MTime(0, MTime::kSeconds), 0, MFnAnimCurve::kTangentFlat, MFnAnimCurve::kTangentStep);
     curve.addKey(MTime(1, MTime::kSeconds), 1, MFnAnimCurve::kTangentFlat, MFnAnimCurve::kTangentStep);
+    // A shape that is hidden itself never shows up.
+    MakeSheet("ghost");
+    Run("setAttr ghostShape.visibility false");
+    Key("ghost", "visibility", {0, 1});
+    // A character node may stand between a curve and what it animates.
+    Make("transform", "actor");
+    tavo::GetScene().CreateNode("character", "cast");
+    const MPlug member = FindPlug("cast", "linearValues")[0];
+    Connect(member, FindPlug("actor", "translateX"));
+    Key(member, {0, 9});
     // Rotations that go the shortest way are no curves of single angles.
     Make("transform", "turning");
     for (const char* axis : {"rotateX", "rotateY", "rotateZ"}) {
@@ -126,6 +136,10 @@ TEST_F(OzaTavoExportTransformTest, OnlyWhatIsAnimatedGetsATake) {
     Export();
 
     EXPECT_FALSE(FindExported("still")->FindTakeNode("Take 001"));
+    EXPECT_FALSE(FindExported("ghost")->FindTakeNode("Take 001") || FindExported("ghost")->GetVisibility());
+    KOzaTakeNode* acted = FindExported("actor")->FindTakeNode("Take 001");
+    ASSERT_TRUE(acted);
+    EXPECT_EQ(acted->GetTranslationX()->KeyGetCount(), 2);
     KOzaNode& blinking = *FindExported("blinking");
     KOzaTakeNode* take = blinking.FindTakeNode("Take 001");
     ASSERT_TRUE(take);
