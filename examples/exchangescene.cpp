@@ -1,6 +1,7 @@
 // Makes a scene in the host, in which a character is dressed and moves. Exports it by the plug-in's command
-// and by the host's own, and prints how far the files are from what the host shows. The call names the
-// plug-in: "exchangescene ./ozatavo.so".
+// and by the host's own, and prints how far the files are from what the host shows. Then imports each file
+// into an empty scene, and prints how far that one is from the first. The call names the plug-in:
+// "exchangescene ./ozatavo.so".
 
 #include "host/api/mfnanimcurve.h"
 #include "host/api/mfnattribute.h"
@@ -65,7 +66,10 @@ static MObject Make(const char* type, const std::string& name, const MObject& pa
 /// Lets a value swing, with a key at every third frame. Angles are radians.
 static void Animate(const std::string& node, const char* attribute, double middle, double swing) {
     MFnAnimCurve curve;
-    curve.create(MFnDependencyNode(Find(node)).findPlug(attribute));
+    MStatus status;
+    curve.create(MFnDependencyNode(Find(node)).findPlug(attribute), &status);
+    if (status.error())
+        throw tavo::ScriptError(node + "." + attribute + " can't move");
     for (int frame = 0; frame <= kFrameCount; frame += 3)
         curve.addKey(MTime(frame / kFramesPerSecond, MTime::kSeconds),
                      middle + swing * std::sin(frame * (0.1 + swing / 4)));
@@ -134,6 +138,7 @@ static MObject MakeCoat(const char* name, double radius) {
     const MObject transform =
         mesh.create(int(points.length()), int(counts.length()), points, counts, corners);
     MFnDependencyNode(transform).setName(name);
+    mesh.setName(std::string(name) + "Shape");
     mesh.setUVs(u, v);
     mesh.assignUVs(counts, corners);
     return mesh.object();
@@ -242,7 +247,7 @@ static void MakeScene() {
 
 // What is measured of a scene.
 
-/// By the names of what they belong to.
+/// By the names of what they belong to. What is a text itself stands in the name, too.
 using Figures = std::map<std::string, std::vector<double>>;
 
 struct Recording {
@@ -254,6 +259,19 @@ struct Recording {
     Figures Weights;
     /// What moves nodes, at all frames.
     Figures Curves;
+
+    // Of the host's scenes alone.
+
+    /// Where each node stands among all, by its path and type, and how many there are.
+    Figures Nodes;
+    /// The polygons of each material.
+    Figures Materials;
+    /// U and V of each polygon's corners.
+    Figures Uvs;
+    /// How much a node follows each of its sources.
+    Figures Constraints;
+    /// What the user added to nodes, at all frames.
+    Figures Attributes;
 };
 
 /// Where the curves of a transform are, in the host and in a file.
@@ -312,6 +330,72 @@ static void RecordCurves(const MDagPath& path, const MTime& time, Figures& curve
         }
 }
 
+/// What feeds a plug; null when nothing does.
+static MObject FindSource(const MPlug& plug) {
+    MPlugArray sources;
+    plug.connectedTo(sources, true, false);
+    return sources.length() > 0 ? sources[0].node() : MObject();
+}
+
+static void RecordMaterials(const MFnMesh& mesh, const std::string& name, Figures& materials) {
+    MObjectArray groups;
+    MIntArray groupOfPolygon;
+    mesh.getConnectedShaders(0, groups, groupOfPolygon);
+    for (unsigned polygon = 0; polygon < groupOfPolygon.length(); ++polygon) {
+        std::string material = "nothing";
+        if (groupOfPolygon[polygon] >= 0) {
+            const MFnDependencyNode group(groups[unsigned(groupOfPolygon[polygon])]);
+            material = MFnDependencyNode(FindSource(group.findPlug("surfaceShader"))).name().asChar();
+        }
+        materials[material + " on " + name].push_back(polygon);
+    }
+}
+
+static void RecordUvs(const MFnMesh& mesh, const std::string& name, Figures& uvs) {
+    MStringArray sets;
+    mesh.getUVSetNames(sets);
+    for (const MString& set : sets) {
+        std::vector<double>& figures = uvs[set.asChar() + (" of " + name)];
+        MFloatArray u, v;
+        mesh.getUVs(u, v, set);
+        for (int polygon = 0; polygon < mesh.numPolygons(); ++polygon)
+            for (int corner = 0; corner < mesh.polygonVertexCount(polygon); ++corner) {
+                int id;
+                if (!mesh.getPolygonUVid(polygon, corner, id, set).error())
+                    figures.insert(figures.end(), {u[unsigned(id)], v[unsigned(id)]});
+            }
+    }
+}
+
+static void RecordConstraint(const MFnDagNode& constraint, Figures& constraints) {
+    const std::string name = constraint.typeName().asChar() +
+                             (" of " + std::string(MFnDependencyNode(constraint.parent(0)).name().asChar()));
+    const MPlug targets = constraint.findPlug("target");
+    for (unsigned i = 0; i < targets.numElements(); ++i) {
+        const MPlug target = targets.elementByPhysicalIndex(i);
+        const MFnDependencyNode source(FindSource(target.child(constraint.attribute("targetParentMatrix"))));
+        double weight = 0;
+        target.child(constraint.attribute("targetWeight")).getValue(weight);
+        constraints[name + " to " + source.name().asChar()] = {weight};
+    }
+}
+
+static void RecordAttributes(const MFnDependencyNode& node, Figures& attributes) {
+    for (unsigned i = 0; i < node.attributeCount(); ++i) {
+        const MObject attribute = node.attribute(i);
+        if (node.attributeClass(attribute) != MFnDependencyNode::kLocalDynamicAttr)
+            continue;
+        const MPlug plug = node.findPlug(attribute);
+        const std::string name = plug.name().asChar();
+        double number;
+        MString text;
+        if (!plug.getValue(number).error())
+            attributes[name].push_back(number);
+        else if (!plug.getValue(text).error())
+            attributes[name + " \"" + text.asChar() + "\""];
+    }
+}
+
 /// All that a user sees, but for the four cameras that each scene of the host has.
 static std::vector<MDagPath> FindShown() {
     std::vector<MDagPath> paths;
@@ -322,15 +406,37 @@ static std::vector<MDagPath> FindShown() {
         const bool isOwn = name != "persp" && name != "top" && name != "front" && name != "side";
         bool isVisible = true;
         MFnDependencyNode(path.node()).findPlug("visibility").getValue(isVisible);
-        if (isOwn && isVisible && !path.hasFn(MFn::kPointConstraint) && !path.hasFn(MFn::kOrientConstraint))
+        if (isOwn && isVisible && !path.hasFn(MFn::kConstraint))
             paths.push_back(path);
     }
     return paths;
 }
 
-static Recording RecordHost() {
+/// What stays the same at all frames.
+static Recording RecordStill(const std::vector<MDagPath>& paths) {
     Recording recording;
+    recording.Nodes["the whole scene"] = {double(paths.size())};
+    for (const MDagPath& path : paths) {
+        const MFnDagNode node(path);
+        const std::string name = path.partialPathName().asChar();
+        const std::string type = node.typeName().asChar();
+        const double place = double(recording.Nodes.size());
+        recording.Nodes[node.fullPathName().asChar() + (", a " + type)] = {place};
+        if (path.hasFn(MFn::kMesh)) {
+            RecordMaterials(MFnMesh(path), name, recording.Materials);
+            RecordUvs(MFnMesh(path), name, recording.Uvs);
+        }
+    }
+    for (MItDependencyNodes walk(MFn::kSkinCluster); !walk.isDone(); walk.next())
+        RecordWeights(MFnSkinCluster(walk.thisNode()), recording.Weights);
+    for (MItDependencyNodes walk(MFn::kConstraint); !walk.isDone(); walk.next())
+        RecordConstraint(MFnDagNode(walk.thisNode()), recording.Constraints);
+    return recording;
+}
+
+static Recording RecordHost() {
     const std::vector<MDagPath> paths = FindShown();
+    Recording recording = RecordStill(paths);
     for (int frame = 0; frame <= kFrameCount; ++frame) {
         const MTime time(frame / kFramesPerSecond, MTime::kSeconds);
         MAnimControl::setCurrentTime(time);
@@ -341,10 +447,9 @@ static Recording RecordHost() {
             if (path.hasFn(MFn::kMesh))
                 RecordPoints(MFnMesh(path), recording.Points[name]);
             RecordCurves(path, time, recording.Curves);
+            RecordAttributes(MFnDependencyNode(path.node()), recording.Attributes);
         }
     }
-    for (MItDependencyNodes walk(MFn::kSkinCluster); !walk.isDone(); walk.next())
-        RecordWeights(MFnSkinCluster(walk.thisNode()), recording.Weights);
     return recording;
 }
 
@@ -433,10 +538,13 @@ static Recording Record(KOzaScene& scene) {
 static bool Compare(const char* what, const Figures& expected, const Figures& found) {
     double largest = 1, difference = 0;
     std::string where;
+    std::size_t count = 0;
     for (const auto& [name, figures] : expected) {
+        count += figures.size();
         const auto other = found.find(name);
         if (other == found.end() || other->second.size() != figures.size()) {
-            std::printf("    %-20s %s is missing\n", what, name.c_str());
+            std::printf("    %-20s %s is %s\n", what, name.c_str(),
+                        other == found.end() ? "missing" : "of another size");
             return false;
         }
         for (std::size_t i = 0; i < figures.size(); ++i) {
@@ -449,16 +557,27 @@ static bool Compare(const char* what, const Figures& expected, const Figures& fo
             }
         }
     }
-    std::printf("    %-20s %.1g in values up to %.3g%s\n", what, difference, largest, where.c_str());
+    if (difference == 0)
+        std::printf("    %-20s none in %zu values\n", what, count);
+    else
+        std::printf("    %-20s %.1g in values up to %.3g%s\n", what, difference, largest, where.c_str());
     return difference < 1e-6 * largest;
 }
 
-static bool Compare(const Recording& expected, const Recording& found) {
+using Subjects = std::vector<std::pair<const char*, Figures Recording::*>>;
+static const Subjects kOfFiles = {{"world matrices", &Recording::Places},
+                                  {"points in the world", &Recording::Points},
+                                  {"weights", &Recording::Weights},
+                                  {"curves", &Recording::Curves}};
+static const Subjects kOfHostAlone = {{"names and hierarchy", &Recording::Nodes},
+                                      {"materials of faces", &Recording::Materials},
+                                      {"UVs", &Recording::Uvs},
+                                      {"constraints", &Recording::Constraints},
+                                      {"user attributes", &Recording::Attributes}};
+
+static bool Compare(const Recording& expected, const Recording& found, const Subjects& subjects) {
     bool isSame = true;
-    for (const auto& [what, figures] : {std::pair("world matrices", &Recording::Places),
-                                        {"points in the world", &Recording::Points},
-                                        {"weights", &Recording::Weights},
-                                        {"curves", &Recording::Curves}})
+    for (const auto& [what, figures] : subjects)
         isSame = Compare(what, expected.*figures, found.*figures) && isSame;
     return isSame;
 }
@@ -487,13 +606,22 @@ int main(int argumentCount, char** arguments) {
         MakeScene();
         const Recording shown = RecordHost();
 
-        // Without the window, and with every key.
-        Run("OZAExportShowUI -v false; OZAExportApplyConstantKeyReducer -v false");
+        // Without the windows, with every key, and with all that files can hold.
+        Run("OZAExportShowUI -v false; OZAExportApplyConstantKeyReducer -v false;"
+            "OZAExportConstraints -v true; OZAImportShowUI -v false; OZAImportConstraints -v true;"
+            "OZAImportMode -v add");
         for (const auto& [file, statement] : {std::pair("command.oza", "OZAExport -f command.oza"),
                                               {"dialog.oza", "file -export dialog.oza"}}) {
             std::printf("Largest differences after \"%s\":\n", statement);
             Run(statement);
-            isSame = Compare(shown, RecordFile(file)) && isSame;
+            isSame = Compare(shown, RecordFile(file), kOfFiles) && isSame;
+        }
+        for (const char* statement : {"OZAImport -f command.oza", "file -import dialog.oza"}) {
+            std::printf("Largest differences after \"%s\" into an empty scene:\n", statement);
+            Run(std::string("file -f -new; ") + statement);
+            const Recording imported = RecordHost();
+            isSame = Compare(shown, imported, kOfHostAlone) && isSame;
+            isSame = Compare(shown, imported, kOfFiles) && isSame;
         }
         tavo::Plugins::Get().Unload("ozatavo");
     } catch (const tavo::ScriptError& error) {
