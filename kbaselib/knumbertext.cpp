@@ -73,6 +73,36 @@ bool IsLarge(const char* text) {
     return place > 0;
 }
 
+/// Writes a number with six decimals, as most files have them, several times faster than to_chars. Answers
+/// the end; null for a number that is too large, or so near the middle of two texts that it takes more
+/// precision.
+char* WriteSixDecimals(char* text, double value) {
+    constexpr int kUnit = 1000000;
+    constexpr double kLargest = 2e9;
+    constexpr double kNearlyHalf = 0.4999999;
+
+    const double size = std::abs(value);
+    if (!(size < kLargest))
+        return nullptr;
+    int whole = static_cast<int>(size);
+    const double exact = (size - whole) * kUnit;
+    int decimals = static_cast<int>(exact + 0.5);
+    if (std::abs(exact - decimals) > kNearlyHalf)
+        return nullptr;
+    if (decimals == kUnit) {
+        decimals = 0;
+        ++whole;
+    }
+
+    if (std::signbit(value))
+        *text++ = '-';
+    text = std::to_chars(text, text + std::numeric_limits<int>::digits10 + 1, whole).ptr;
+    *text = '.';
+    for (int i = 6; i > 0; --i, decimals /= 10)
+        text[i] = static_cast<char>('0' + decimals % 10);
+    return text + 7;
+}
+
 template <typename Integer> const char* ReadInteger(const char* text, Integer& value) {
     value = 0;
     const char* number = FindNumber(text);
@@ -92,11 +122,20 @@ template <typename Integer> const char* ReadInteger(const char* text, Integer& v
 KNumberText::KNumberText(double value, Format format, int digits) {
     constexpr std::chars_format kFormats[] = {std::chars_format::fixed, std::chars_format::scientific,
                                               std::chars_format::general};
-    End(std::to_chars(mText, std::end(mText), value, kFormats[format], std::clamp(digits, 0, kMaxDigits))
-            .ptr);
+    char* end = format == eFixed && digits == 6 ? WriteSixDecimals(mText, value) : nullptr;
+    if (!end)
+        end =
+            std::to_chars(mText, std::end(mText), value, kFormats[format], std::clamp(digits, 0, kMaxDigits))
+                .ptr;
+    End(end);
 }
 
-KNumberText::KNumberText(std::int64_t value) { End(std::to_chars(mText, std::end(mText), value).ptr); }
+KNumberText::KNumberText(std::int64_t value) {
+    // Most numbers fit a word of the processor, which is much faster.
+    const auto word = static_cast<std::int32_t>(value);
+    End(word == value ? std::to_chars(mText, std::end(mText), word).ptr
+                      : std::to_chars(mText, std::end(mText), value).ptr);
+}
 
 void KNumberText::End(char* end) {
     *end = '\0';

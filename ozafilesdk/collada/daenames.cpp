@@ -40,8 +40,11 @@ const KString* DAE_Names::Find(const void* object) const {
 }
 
 const KString& DAE_Names::Get(const void* object, const char* name) {
-    if (const KString* known = Find(object))
-        return *known;
+    const KString* known = Find(object);
+    return known ? *known : Add(object, name);
+}
+
+const KString& DAE_Names::Add(const void* object, const char* name) {
     mNames.push_back(MakeUnique(ToId(name)));
     mByObject.Add(reinterpret_cast<std::uintptr_t>(object), reinterpret_cast<std::uintptr_t>(&mNames.back()));
     return mNames.back();
@@ -49,7 +52,7 @@ const KString& DAE_Names::Get(const void* object, const char* name) {
 
 const KString& DAE_Names::Get(const KOzaObject& object) {
     const KString* known = Find(&object);
-    return known ? *known : Get(&object, object.GetNameWithoutNameSpacePrefix());
+    return known ? *known : Add(&object, object.GetNameWithoutNameSpacePrefix());
 }
 
 KString DAE_Names::MakeUnique(const KString& name) {

@@ -23,6 +23,7 @@ public:
 private:
     /// Null when nobody has asked for it yet.
     const KString* Find(const void* object) const;
+    const KString& Add(const void* object, const char* name);
     KString MakeUnique(const KString& name);
 
     ozaplugins_200602_KBaselib::KSet mByObject;

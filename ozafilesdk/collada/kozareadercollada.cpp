@@ -306,8 +306,10 @@ void KOzaReaderCollada::ImportAsset(xmlNode* element, KOzaSceneInfo& info) {
 
 void KOzaReaderCollada::ImportUnit(const KString& metres) {
     constexpr double kSmallestScale = 0.1f;
-    const double value = kTextToDouble(metres);
-    mReading->UnitScale = 100 * (std::isfinite(value) && value > 0 ? value : 1);
+    // Nodes have their scaling in single precision.
+    const double scale = 100 * kTextToDouble(metres);
+    const auto stored = static_cast<float>(scale);
+    mReading->UnitScale = std::isfinite(stored) && stored > 0 ? scale : 100;
     if (mReading->UnitScale < kSmallestScale)
         Warn("Meter conversion factor is too small or invalid: " + metres);
 }
@@ -374,10 +376,9 @@ void KOzaReaderCollada::DestroyLibraries() {
 /// What shapes were made of is no part of the scene.
 void KOzaReaderCollada::RemoveMorphTargets() {
     KSet removed;
-    for (const Controller* morph : mReading->ConnectedMorphs)
-        for (const KString* target : morph->TargetIds)
-            for (KOzaNode* node : FindInstances(*target))
-                removed.Add(reinterpret_cast<std::uintptr_t>(node), 1);
+    for (const KString* target : mReading->ConnectedTargets)
+        for (KOzaNode* node : FindInstances(*target))
+            removed.Add(reinterpret_cast<std::uintptr_t>(node), 1);
     if (removed.GetCount() == 0)
         return;
 

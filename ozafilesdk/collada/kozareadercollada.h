@@ -176,6 +176,7 @@ private:
     struct Controller;
     struct ControllerInstance;
     struct InfluenceInputs;
+    struct Skeleton;
 
     bool ImportController(xmlNode* element);
     bool ImportVertexWeightsInController(xmlNode* skin, Controller& controller);
@@ -185,8 +186,8 @@ private:
     bool ImportControllerInstance(xmlNode* element, const DAE_Url& url, KOzaNode& node, KString& geometryId);
     void ConnectControllers();
     void ConnectSkin(ControllerInstance& instance);
-    KArrayTemplate<int> FindSkeletons(const ControllerInstance& instance) const;
-    KOzaNode* FindJoint(const KString& name, const KArrayTemplate<int>& skeletons) const;
+    KSdkVector<Skeleton> FindSkeletons(const ControllerInstance& instance) const;
+    KOzaNode* FindJoint(const KString& name, const KSdkVector<Skeleton>& skeletons) const;
     bool ConnectShapes(KOzaNode& node, const Controller& morph);
     void CreateBindPoses(KOzaScene& scene);
 

@@ -18,18 +18,31 @@ namespace {
 constexpr int kLargestOffset = 255;
 constexpr char kLibrarySuffix[] = "-lib";
 
-xmlNode* FindSource(xmlNode* parent, xmlNode* input) {
-    return findChildById(parent, DAE_GetReference(input, "source"));
+/// Whether the places differ by no more than the decimals of a document explain.
+bool IsSamePlace(const KOzaXMatrix& a, const KOzaXMatrix& b) {
+    constexpr double kTolerance = 1e-5;
+    for (int row = 0; row < 4; ++row) {
+        if (a.GetRow(row).Distance(b.GetRow(row)) > kTolerance * (1 + a.GetRow(row).Length()))
+            return false;
+    }
+    return true;
 }
 
-/// The inputs of an element, which is a child of the parent.
+/// The inputs of an element, which is a child of the parent, and the sources beside it.
 struct Inputs {
     Inputs(xmlNode* parent, const char* type) : Element(findChildByType(parent, type)) {
         findChildrenByType(Element, "input", List);
+        KArrayTemplate<xmlNode*> sources;
+        findChildrenByType(parent, "source", sources);
+        for (xmlNode* source : sources)
+            Sources.Add(DAE_GetProperty(source, "id"), source);
     }
+
+    xmlNode* FindSource(xmlNode* input) const { return Sources.Find(DAE_GetReference(input, "source")); }
 
     xmlNode* Element;
     KArrayTemplate<xmlNode*> List;
+    KNameMap<xmlNode> Sources{true};
 };
 
 } // namespace
@@ -96,11 +109,11 @@ bool KOzaReaderCollada::ImportVertexWeightsInController(xmlNode* skin, Controlle
             return Fail("ERROR: offset of " + semantic + " is out of range");
         found.Stride = std::max(found.Stride, offset + 1);
         if (semantic == "JOINT") {
-            ImportFirstSource(FindSource(skin, input), names);
+            ImportFirstSource(inputs.FindSource(input), names);
             found.JointCount = names.GetCount();
             found.JointOffset = offset;
         } else if (semantic == "WEIGHT") {
-            ImportFirstSource(FindSource(skin, input), found.Weights);
+            ImportFirstSource(inputs.FindSource(input), found.Weights);
             found.WeightOffset = offset;
         } else {
             return Fail("Error: " + semantic + " not supported in <input>");
@@ -152,9 +165,9 @@ bool KOzaReaderCollada::ImportLinkMatricesInController(xmlNode* skin, Controller
     for (xmlNode* input : inputs.List) {
         const KString semantic = DAE_GetProperty(input, "semantic");
         if (semantic == "JOINT")
-            ImportFirstSource(FindSource(skin, input), names);
+            ImportFirstSource(inputs.FindSource(input), names);
         else if (semantic == "INV_BIND_MATRIX")
-            ImportFirstSource(FindSource(skin, input), matrices);
+            ImportFirstSource(inputs.FindSource(input), matrices);
         else
             return Fail("Error: " + semantic + " not supported in <input>");
     }
@@ -172,6 +185,7 @@ bool KOzaReaderCollada::ImportLinkMatricesInController(xmlNode* skin, Controller
 
     for (int i = 0; i < jointCount; ++i) {
         controller.Joints[i].Name = *names[i];
+        mReading->JointNames.Add(*names[i], 1);
         controller.Joints[i].BindMatrix = KKVInverse(matrices[i]);
     }
     return true;
@@ -184,9 +198,9 @@ bool KOzaReaderCollada::ImportTargetsInController(xmlNode* morph, Controller& co
     for (xmlNode* input : inputs.List) {
         const KString semantic = DAE_GetProperty(input, "semantic");
         if (semantic == "TARGET" || semantic == "MORPH_TARGET") {
-            ImportFirstSource(FindSource(morph, input), controller.TargetIds);
+            ImportFirstSource(inputs.FindSource(input), controller.TargetIds);
         } else if (semantic == "WEIGHT" || semantic == "MORPH_WEIGHT") {
-            ImportFirstSource(FindSource(morph, input), controller.Weights);
+            ImportFirstSource(inputs.FindSource(input), controller.Weights);
             controller.WeightsId = DAE_GetReference(input, "source");
         } else {
             return Fail("Error: " + semantic + " not supported in <input>");
@@ -249,7 +263,7 @@ void KOzaReaderCollada::ConnectControllers() {
 /// Ties the mesh to its joints, and puts the node where the mesh stood when it was bound.
 void KOzaReaderCollada::ConnectSkin(ControllerInstance& instance) {
     const Controller& skin = *instance.Skin;
-    const KArrayTemplate<int> skeletons = FindSkeletons(instance);
+    const KSdkVector<Skeleton> skeletons = FindSkeletons(instance);
     for (const Controller::Joint& joint : skin.Joints) {
         KOzaNode* node = FindJoint(joint.Name, skeletons);
         if (!node) {
@@ -268,7 +282,7 @@ void KOzaReaderCollada::ConnectSkin(ControllerInstance& instance) {
 
     KOzaNode* node = instance.Node;
     const KOzaXMatrix& matrix = skin.BindShapeMatrix;
-    if (node->GetGlobalFromDefaultTake() == matrix)
+    if (IsSamePlace(node->GetGlobalFromDefaultTake(), matrix))
         return;
     // What stands below the node stays in place.
     if (node->GetChildCount() > 0) {
@@ -287,37 +301,50 @@ void KOzaReaderCollada::ConnectSkin(ControllerInstance& instance) {
     node->InvalidateEvaluation();
 }
 
-/// Where the joints of a skin are looked for first: places in the list of nodes.
-KArrayTemplate<int> KOzaReaderCollada::FindSkeletons(const ControllerInstance& instance) const {
+/// Where the joints of a skin are looked for first: parts of the list of nodes, in their order and apart from
+/// each other.
+KSdkVector<KOzaReaderCollada::Skeleton>
+KOzaReaderCollada::FindSkeletons(const ControllerInstance& instance) const {
     KArrayTemplate<xmlNode*> elements;
     findChildrenByType(instance.Element, "skeleton", elements);
-    KArrayTemplate<int> skeletons;
+    KSdkVector<Skeleton> found;
     for (xmlNode* element : elements) {
         const KString reference = DAE_GetContent(element).UnPad(KString::ePadBothEnds);
         const std::uintptr_t place = reference.IsEmpty() ? 0 : mReading->NodesById.Get(reference.Mid(1));
         if (place > 0)
-            skeletons.Add(static_cast<int>(place) - 1);
+            found.push_back({static_cast<int>(place) - 1, mReading->Nodes[place - 1].End});
+    }
+    std::ranges::sort(found, {}, &Skeleton::First);
+    KSdkVector<Skeleton> skeletons;
+    for (const Skeleton& skeleton : found) {
+        if (skeletons.empty() || skeleton.First >= skeletons.back().End)
+            skeletons.push_back(skeleton);
     }
     return skeletons;
 }
 
 /// A skin knows its joints by "sid" within its skeletons. Others mean an id, or any node with that "sid".
-KOzaNode* KOzaReaderCollada::FindJoint(const KString& name, const KArrayTemplate<int>& skeletons) const {
+KOzaNode* KOzaReaderCollada::FindJoint(const KString& name, const KSdkVector<Skeleton>& skeletons) const {
     const KSdkVector<Reading::NodeEntry>& nodes = mReading->Nodes;
-    const auto findSid = [&](int first, int end) -> KOzaNode* {
+    const int end = static_cast<int>(nodes.size());
+    // The next node with that "sid".
+    const auto findSid = [&](int first) {
         const auto found =
             std::ranges::lower_bound(mReading->Sids, std::tie(name, first), {},
                                      [](const Reading::Sid& sid) { return std::tie(sid.Name, sid.Entry); });
-        const bool isInside = found != mReading->Sids.end() && found->Name == name && found->Entry < end;
-        return isInside ? nodes[found->Entry].Node : nullptr;
+        return found != mReading->Sids.end() && found->Name == name ? found->Entry : end;
     };
-    for (const int skeleton : skeletons) {
-        if (KOzaNode* node = findSid(skeleton, nodes[skeleton].End))
-            return node;
+    // Many skeletons or many nodes of that name: each passes over those of the other that can't fit.
+    for (auto skeleton = skeletons.begin(); skeleton != skeletons.end();) {
+        const int entry = findSid(skeleton->First);
+        if (entry < skeleton->End)
+            return nodes[entry].Node;
+        skeleton = std::ranges::upper_bound(skeleton, skeletons.end(), entry, {}, &Skeleton::End);
     }
     if (const std::uintptr_t place = mReading->NodesById.Get(name))
         return nodes[place - 1].Node;
-    return findSid(0, static_cast<int>(nodes.size()));
+    const int entry = findSid(0);
+    return entry < end ? nodes[entry].Node : nullptr;
 }
 
 /// Gives the mesh its shapes; false when one is refused, or when they can't have normals of their own.
@@ -325,7 +352,6 @@ bool KOzaReaderCollada::ConnectShapes(KOzaNode& node, const Controller& morph) {
     KOzaMesh& mesh = *node.GetMesh();
     ShapeConnection& connection = mReading->ShapeConnections.Add(morph.WeightsId);
     connection.Node = &node;
-    mReading->ConnectedMorphs.push_back(&morph);
     bool isComplete = true;
     for (const KString* target : morph.TargetIds) {
         const Geometry* geometry = mReading->Geometries.Find(*target);
@@ -336,7 +362,9 @@ bool KOzaReaderCollada::ConnectShapes(KOzaNode& node, const Controller& morph) {
         const bool hasSuffix = suffix > 0 && target->Mid(suffix) == kLibrarySuffix;
         const int index = mesh.AddShape(shape, hasSuffix ? target->Left(suffix) : *target);
         connection.Shapes.Add(index);
-        if (index < 0) {
+        if (index >= 0) {
+            mReading->ConnectedTargets.push_back(target);
+        } else {
             Warn("ERROR: could not add shape " + *target + " to mesh " + node.GetName() +
                  ";\nError code is " + mesh.GetLastErrorString());
             mManager.DestroyKOzaShape(shape);

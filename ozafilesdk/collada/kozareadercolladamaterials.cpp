@@ -75,8 +75,8 @@ bool KOzaReaderCollada::ImportImage(xmlNode* element) {
              " does not begin with \"./\", \"file://\" or \"file:///\". Some textures might not be loaded.");
     }
     image.FileName = FindImage(path);
-    image.RelativeFileName = GetIsRelativePath(path) && path[1] != ':'
-                                 ? path
+    image.RelativeFileName = GetIsRelativePath(image.FileName) && image.FileName[1] != ':'
+                                 ? image.FileName
                                  : GetRelativeFilePath(KFullPath(mFileName), image.FileName);
     return true;
 }
@@ -153,6 +153,8 @@ double KOzaReaderCollada::GetOpacity(xmlNode* shading) const {
     KOzaColor color;
     if (xmlNode* value = findChildByType(transparent, "color"))
         color = strtocolor(DAE_Content(value)); // assigned, it lies between 0 and 1
+    else if (findChildByType(transparent, "texture"))
+        color = KOzaColor(0, 0, 0, 1); // a material has no place for what differs from point to point
     double factor = mode == "A_ONE" ? 1 : 0;
     ReadFloat(findChildByType(shading, "transparency"), factor);
     if (mode == "A_ONE")
@@ -189,6 +191,7 @@ void KOzaReaderCollada::ImportTexture(xmlNode* element, const Parameters& parame
     KOzaTexture* texture = mManager.CreateKOzaTexture(hasSuffix ? id.Left(suffix) : id);
     mReading->CreatedTextures.push_back(texture);
     effect.Textures.push_back(texture);
+    texture->SetMaterialUse(KOzaTexture::eModelMaterial);
     texture->SetFileName(image->FileName);
     texture->SetRelativeFileName(image->RelativeFileName);
     if (xmlNode* settings = getTechniqueNode(findChildByType(element, "extra"), kDaeProfile))
@@ -216,7 +219,6 @@ void KOzaReaderCollada::ImportTextureSettings(xmlNode* element, KOzaTexture& tex
     }
     texture.SetWrapMode(wrapU, wrapV);
     texture.SetBlendMode(blendMode);
-    texture.SetMaterialUse(KOzaTexture::eModelMaterial);
 }
 
 // Materials.

@@ -155,8 +155,11 @@ xmlNode* KOzaReaderCollada::FindNodeElement(const KString& id) {
 
 /// Whether the node is more than one of the cameras through which a program shows every scene.
 bool KOzaReaderCollada::IsNodeExportable(xmlNode* element, const KString& id) {
-    if (std::ranges::none_of(kDefaultCameras, [&](const char* camera) { return id == camera; }) ||
-        DAE_GetProperty(element, "type") == "JOINT")
+    if (std::ranges::none_of(kDefaultCameras, [&](const char* camera) { return id == camera; }))
+        return true;
+    // Skins have joints of any type.
+    if (DAE_GetProperty(element, "type") == "JOINT" || mReading->JointNames.Get(id) ||
+        mReading->JointNames.Get(DAE_GetProperty(element, "sid")))
         return true;
     for (xmlNode* child = DAE_GetElement(element->children); child; child = DAE_GetElement(child->next)) {
         const bool isCamera = DAE_IsType(child, "instance_camera") || IsAim(child);

@@ -79,6 +79,30 @@ KOzaVector4 GetSide(const KOzaVector4& direction) {
     return side;
 }
 
+/// Reads what a "lookat" says, and the place and the axes that it gives to a node.
+void ReadLookAt(xmlNode* lookAt, KOzaVector4& eye, KOzaVector4& interest, KOzaVector4& up,
+                KOzaXMatrix& orientation) {
+    const DAE_Content content(lookAt);
+    const char* text = content;
+    eye = ReadVector(text);
+    interest = ReadVector(text);
+    up = ReadVector(text);
+    up.Normalize();
+
+    KOzaVector4 z = eye - interest;
+    z.Normalize();
+    if (z == kOrigin)
+        z = {0, 0, 1, 0};
+    KOzaVector4 x = up.CrossProduct(z);
+    x.Normalize();
+    if (x == kOrigin)
+        x = GetSide(z);
+    const KOzaVector4 rows[] = {x, z.CrossProduct(x), z, eye};
+    KmRow* matrix = orientation;
+    for (int row = 0; row < 4; ++row)
+        std::copy_n(&rows[row][0], 3, matrix[row]);
+}
+
 } // namespace
 
 /// The plain elements of a transform put together.
@@ -163,7 +187,7 @@ bool KOzaReaderCollada::TransformSum::Read(xmlNode* element) {
         if (DAE_IsType(element, "matrix"))
             strtomatrix(text, matrix);
         else
-            ImportLookAt(element->parent, eye, interest, up, matrix);
+            ReadLookAt(element, eye, interest, up, matrix);
         AddMatrix(matrix);
         return true;
     }
@@ -266,28 +290,9 @@ void KOzaReaderCollada::ImportPivot(xmlNode* element, const DAE_TransformElement
 bool KOzaReaderCollada::ImportLookAt(xmlNode* element, KOzaVector4& eye, KOzaVector4& interest,
                                      KOzaVector4& up, KOzaXMatrix& orientation) {
     xmlNode* lookAt = findChildByType(element, "lookat");
-    if (!lookAt)
-        return false;
-    const DAE_Content content(lookAt);
-    const char* text = content;
-    eye = ReadVector(text);
-    interest = ReadVector(text);
-    up = ReadVector(text);
-    up.Normalize();
-
-    KOzaVector4 z = eye - interest;
-    z.Normalize();
-    if (z == kOrigin)
-        z = {0, 0, 1, 0};
-    KOzaVector4 x = up.CrossProduct(z);
-    x.Normalize();
-    if (x == kOrigin)
-        x = GetSide(z);
-    const KOzaVector4 rows[] = {x, z.CrossProduct(x), z, eye};
-    KmRow* matrix = orientation;
-    for (int row = 0; row < 4; ++row)
-        std::copy_n(&rows[row][0], 3, matrix[row]);
-    return true;
+    if (lookAt)
+        ReadLookAt(lookAt, eye, interest, up, orientation);
+    return lookAt != nullptr;
 }
 
 // The whole scene.

@@ -61,6 +61,12 @@ struct KOzaReaderCollada::ControllerInstance {
     xmlNode* Element = nullptr;
 };
 
+/// A node with all that stands below it, as places in the list of nodes.
+struct KOzaReaderCollada::Skeleton {
+    int First;
+    int End;
+};
+
 /// A material with its images, or an effect from which materials are made.
 struct KOzaReaderCollada::Look {
     KOzaMaterial* Material = nullptr;
@@ -128,6 +134,8 @@ struct KOzaReaderCollada::Reading {
     DAE_Records<Geometry> Geometries;
     DAE_Records<Controller> Controllers;
     KNameMap<const Controller> MorphsBySource{true};
+    /// What skins call their joints.
+    KCharPtrSet JointNames;
     KNameMap<xmlNode> VisualScenes{true};
     KSdkVector<xmlNode*> Animations;
     /// Their sources and samplers.
@@ -153,10 +161,14 @@ struct KOzaReaderCollada::Reading {
 
     DAE_Records<Target> Targets;
     DAE_Records<ShapeConnection> ShapeConnections;
-    KSdkVector<const Controller*> ConnectedMorphs;
+    /// The geometries that became shapes.
+    KSdkVector<const KString*> ConnectedTargets;
     bool HasKeys = false;
 
-    Reading() { NodesById.SetCaseSensitive(true); }
+    Reading() {
+        JointNames.SetCaseSensitive(true);
+        NodesById.SetCaseSensitive(true);
+    }
 };
 
 } // namespace ozaplugins_200602

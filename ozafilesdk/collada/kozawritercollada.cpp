@@ -1,7 +1,6 @@
 #include "ozafilesdk/collada/kozawritercollada.h"
 
 #include "kbaselib/kdir.h"
-#include "kbaselib/kpath.h"
 #include "ozafilesdk/collada/daeparameters.h"
 #include "ozafilesdk/collada/kozawritingcollada.h"
 #include "ozafilesdk/collada/kstreamoptionscollada.h"
@@ -47,9 +46,7 @@ KOzaWriterCollada::~KOzaWriterCollada() = default;
 
 bool KOzaWriterCollada::FileCreate(const char* fileName) {
     FileClose();
-    const KString folder = ExtractDirectoryFromFilePath(fileName);
-    if (!folder.IsEmpty())
-        KEnsureDirectoryExistance(folder);
+    KEnsureDirectoryExistance(fileName);
     if (mFile.Create(fileName))
         return true;
     mError.SetLastError(eFileNotOpened, KString("File not opened: ") + fileName);
@@ -86,16 +83,19 @@ bool KOzaWriterCollada::Write(KOzaScene& scene, KStreamOptions* options) {
     xmlResetLastError();
 
     // Names go to nodes in their order, whoever is referred to first.
-    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
-        node->InvalidateEvaluation();
-        GetName(*node);
-        // A default take is no animation.
-        if (node->GetCurrentTakeNodeIndex() > 0)
-            mWriting->AnimatedNodes.push_back(node);
+    int depth = 0;
+    for (KOzaNodeWalk walk(scene.GetRootNode()); walk.Step(); depth += walk.IsWayUp() ? -1 : 1) {
+        if (walk.IsWayUp())
+            continue;
+        KOzaNode& node = *walk.GetNode();
+        node.InvalidateEvaluation();
+        mWriting->Nodes.push_back({&node, &GetName(node), depth});
     }
 
     // Elements that enter a document later are walked through by a recursion.
     mWriting->Document.reset(xmlNewDoc(reinterpret_cast<const xmlChar*>("1.0")));
+    // The names of elements and attributes repeat all the time: with this, each is stored once.
+    mWriting->Document->dict = xmlDictCreate();
     xmlNode* root = xmlNewDocNode(mWriting->Document.get(), nullptr,
                                   reinterpret_cast<const xmlChar*>("COLLADA"), nullptr);
     xmlDocSetRootElement(mWriting->Document.get(), root);
@@ -117,6 +117,9 @@ bool KOzaWriterCollada::SaveDocument() {
     if (OzaSdkIsMemoryLow() || (error && error->code == XML_ERR_NO_MEMORY))
         return Fail(eUnidentifiedError, "Memory ran low");
 
+    // The library hands over a few kilobytes at a time.
+    constexpr std::size_t kBufferSize = 1 << 18;
+    std::setvbuf(mFile.GetStream(), nullptr, _IOFBF, kBufferSize);
     // A stream notices when only the last bytes find no room.
     xmlOutputBuffer* buffer = xmlOutputBufferCreateFile(mFile.GetStream(), nullptr);
     const bool isSaved = xmlSaveFormatFileTo(buffer, mWriting->Document.get(), "utf-8", 1) >= 0;
@@ -168,7 +171,7 @@ xmlNode* KOzaWriterCollada::ExportScene(xmlNode* parent, KOzaScene& scene) {
     xmlNode* visualScene = DAE_AddElement(GetLibrary(eVisualScenes), "visual_scene");
     DAE_AddProperty(visualScene, "id", name);
     DAE_AddProperty(visualScene, "name", name);
-    ExportNodeRecursive(visualScene, root);
+    ExportNodeRecursive(visualScene);
 
     xmlNode* instance = DAE_AddElement(DAE_AddElement(parent, "scene"), "instance_visual_scene");
     DAE_AddProperty(instance, "url", "#" + name);
@@ -176,10 +179,6 @@ xmlNode* KOzaWriterCollada::ExportScene(xmlNode* parent, KOzaScene& scene) {
 }
 
 const KString& KOzaWriterCollada::GetName(const KOzaNode& node) { return mWriting->NodeNames.Get(node); }
-
-const KString& KOzaWriterCollada::GetName(const KOzaMaterial& material) {
-    return mWriting->MaterialNames.Get(material);
-}
 
 const KString& KOzaWriterCollada::GetName(const KOzaTexture& texture) {
     return mWriting->TextureNames.Get(texture);

@@ -67,13 +67,12 @@ private:
     xmlNode* ExportAsset(xmlNode* parent, const KOzaSceneInfo* info);
     xmlNode* ExportScene(xmlNode* parent, KOzaScene& scene);
     const KString& GetName(const KOzaNode& node);
-    const KString& GetName(const KOzaMaterial& material);
     const KString& GetName(const KOzaTexture& texture);
 
     // Nodes.
 
-    void ExportNodeRecursive(xmlNode* parent, KOzaNode& node);
-    xmlNode* ExportNode(xmlNode* parent, KOzaNode& node);
+    void ExportNodeRecursive(xmlNode* visualScene);
+    xmlNode* ExportNode(xmlNode* parent, KOzaNode& node, const KString& name);
     static xmlNode* AddNode(xmlNode* parent, const KString& name);
     void ExportNodeAttribute(xmlNode* element, KOzaNode& node);
     void ExportInstance(xmlNode* element, KOzaNode& node, const char* type, xmlNode* library);
@@ -81,11 +80,11 @@ private:
 
     // Meshes.
 
+    struct Look;
     struct MeshExport;
 
     void CreateMeshLibrary(xmlNode* element, KOzaNode& node);
     void SortPolygons(MeshExport& mesh);
-    static void FindTextureUses(MeshExport& mesh);
     xmlNode* ExportMesh(const MeshExport& mesh);
     void ExportVertexPositions(xmlNode* parent, const MeshExport& mesh);
     void ExportLayerElements(xmlNode* parent, const MeshExport& mesh);
@@ -94,13 +93,14 @@ private:
 
     // Materials.
 
+    KString GetSymbol(const Look& look);
     void ExportMeshMaterials(const MeshExport& mesh);
-    void ExportMaterial(const KOzaMaterial* material, const KString& name);
-    void ExportEffect(const KOzaMaterial& material, const KString& name);
-    void ExportMeshTextures(const MeshExport& mesh);
+    void ExportMaterial(const Look& look, const KString& name);
+    void ExportEffect(const Look& look, const KString& name);
+    void ExportMeshTextures(const KOzaMesh& mesh);
     KString ExportImage(const KOzaTexture& texture);
-    void AddMaterialTextureInput(const KString& material, const KOzaTexture& texture, int layer);
-    void ExportTexture(xmlNode* parent, const KOzaTexture& texture, const KString& image, int layer);
+    void AddMaterialTextureInput(xmlNode* phong, const Look& look, int layer);
+    static void ExportTexture(xmlNode* parent, const KOzaTexture& texture, const KString& image, int layer);
 
     // Cameras and lights.
 

@@ -32,12 +32,14 @@ struct KOzaWriterCollada::CurveTarget {
     bool IsShape = false;
 };
 
-/// Writes the current takes of all nodes.
+/// Writes the current takes of all nodes. A default take is no animation.
 void KOzaWriterCollada::ExportAnimation() {
-    for (KOzaNode* node : mWriting->AnimatedNodes) {
+    for (const auto& [node, name, depth] : mWriting->Nodes) {
+        if (node->GetCurrentTakeNodeIndex() <= 0)
+            continue;
         xmlNode* animation = DAE_AddElement(GetLibrary(eAnimations), "animation");
-        DAE_AddProperty(animation, "id", GetName(*node) + "-anim");
-        DAE_AddProperty(animation, "name", GetName(*node));
+        DAE_AddProperty(animation, "id", *name + "-anim");
+        DAE_AddProperty(animation, "name", *name);
         if (node->GetCurrentTakeNode()->HasTree())
             ExportAnimationCurves(*node, animation, *node->GetCurrentTakeNode());
     }

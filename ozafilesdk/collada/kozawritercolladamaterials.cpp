@@ -7,34 +7,41 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 
+/// What the document calls the material of a look. The first look of a material has its name, and the others
+/// that name with a number.
+KString KOzaWriterCollada::GetSymbol(const Look& look) {
+    if (look.Material)
+        return mWriting->MaterialNames.Get(&look, look.Material->GetNameWithoutNameSpacePrefix());
+    if (!look.Textures.empty())
+        return mWriting->MaterialNames.Get(&look, GetName(*look.Textures[0]) + "-DIFFUSE-Material");
+    return {};
+}
+
 void KOzaWriterCollada::ExportMeshMaterials(const MeshExport& mesh) {
     for (const MeshExport::Group& group : mesh.Groups) {
-        if (!group.Symbol.IsEmpty())
-            ExportMaterial(group.Material, group.Symbol);
+        if (group.NewLook)
+            ExportMaterial(*group.NewLook, group.Symbol);
     }
 }
 
-/// Writes a material once; null stands for a plain one.
-void KOzaWriterCollada::ExportMaterial(const KOzaMaterial* material, const KString& name) {
-    if (mWriting->Shadings.Find(name))
-        return;
-    if (!material && !mWriting->PlainMaterial)
-        mWriting->PlainMaterial = mManager.CreateKOzaMaterial(name);
+void KOzaWriterCollada::ExportMaterial(const Look& look, const KString& name) {
     xmlNode* element = DAE_AddElement(GetLibrary(eMaterials), "material");
     DAE_AddProperty(element, "id", name);
     DAE_AddProperty(element, "name", name);
     DAE_AddProperty(DAE_AddElement(element, "instance_effect"), "url", "#" + name + "-fx");
-    ExportEffect(material ? *material : *mWriting->PlainMaterial, name);
+    ExportEffect(look, name);
 }
 
-void KOzaWriterCollada::ExportEffect(const KOzaMaterial& material, const KString& name) {
+void KOzaWriterCollada::ExportEffect(const Look& look, const KString& name) {
+    if (!look.Material && !mWriting->PlainMaterial)
+        mWriting->PlainMaterial = mManager.CreateKOzaMaterial(name);
+    const KOzaMaterial& material = look.Material ? *look.Material : *mWriting->PlainMaterial;
     xmlNode* effect = DAE_AddElement(GetLibrary(eEffects), "effect");
     DAE_AddProperty(effect, "id", name + "-fx");
     DAE_AddProperty(effect, "name", name);
     xmlNode* technique = DAE_AddElement(DAE_AddElement(effect, "profile_COMMON"), "technique");
     DAE_AddProperty(technique, "sid", "common");
     xmlNode* phong = DAE_AddElement(technique, "phong");
-    mWriting->Shadings.Add(name, phong);
 
     for (const DAE_MaterialColor& color : kDaeMaterialColors)
         DAE_AddParameter(phong, color.Name, (material.*color.Get)());
@@ -43,19 +50,22 @@ void KOzaWriterCollada::ExportEffect(const KOzaMaterial& material, const KString
     DAE_AddParameter(phong, "transparency", 1.0 - material.GetDefaultOpacity());
     for (const DAE_MaterialNumber& number : kDaeMaterialNumbers)
         DAE_AddParameter(phong, number.Name, (material.*number.Get)() * number.Factor);
+
+    for (int layer = 0; layer < static_cast<int>(look.Textures.size()); ++layer) {
+        if (look.Textures[layer])
+            AddMaterialTextureInput(phong, look, layer);
+    }
 }
 
-/// Writes the images of all textures, and gives them to the materials whose polygons show them.
-void KOzaWriterCollada::ExportMeshTextures(const MeshExport& mesh) {
-    for (int layer = 0; layer < mesh.Mesh.GetLayerCount(); ++layer) {
-        const auto* textures = mesh.Mesh.FindElement<KOzaLayerElementTexture>(layer);
+/// Writes the images of all textures, also of those that no polygon shows.
+void KOzaWriterCollada::ExportMeshTextures(const KOzaMesh& mesh) {
+    for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
+        const auto* textures = mesh.FindElement<KOzaLayerElementTexture>(layer);
         for (int i = 0; textures && i < textures->mDirectArray.GetCount(); ++i) {
             if (const KOzaTexture* texture = textures->mDirectArray[i])
                 ExportImage(*texture);
         }
     }
-    for (const auto& [material, texture, layer] : mesh.TextureUses)
-        AddMaterialTextureInput(material, *texture, layer);
 }
 
 /// Writes an image once; answers its id.
@@ -75,20 +85,15 @@ KString KOzaWriterCollada::ExportImage(const KOzaTexture& texture) {
 }
 
 /// Gives a material an image. Other programs look for it by way of a sampler and a surface.
-void KOzaWriterCollada::AddMaterialTextureInput(const KString& material, const KOzaTexture& texture,
-                                                int layer) {
-    const KString image = ExportImage(texture);
-    const KString surfaceName = image + "-surface";
-    const KString use = material + "/" + image;
-    if (mWriting->TextureInputs.Get(use + "/" + layer))
+void KOzaWriterCollada::AddMaterialTextureInput(xmlNode* phong, const Look& look, int layer) {
+    const KOzaTexture* texture = look.Textures[layer];
+    const KString image = ExportImage(*texture);
+    ExportTexture(findChildByType(phong, "diffuse"), *texture, image, layer);
+    if (std::find(look.Textures.begin(), look.Textures.begin() + layer, texture) !=
+        look.Textures.begin() + layer)
         return;
-    mWriting->TextureInputs.Add(use + "/" + layer, 1);
-    xmlNode* phong = mWriting->Shadings.Find(material);
-    ExportTexture(findChildByType(phong, "diffuse"), texture, image, layer);
-    if (mWriting->TextureInputs.Get(use))
-        return;
-    mWriting->TextureInputs.Add(use, 1);
 
+    const KString surfaceName = image + "-surface";
     xmlNode* technique = phong->parent;
     const auto addParameter = [&](const KString& sid, const char* type) {
         xmlNode* parameter = DAE_AddElement(technique->parent, "newparam");

@@ -68,10 +68,9 @@ KArrayTemplate<KOzaVector4> Transform(const KOzaVector4* vectors, int count, con
 void KOzaWriterCollada::CreateMeshLibrary(xmlNode* element, KOzaNode& node) {
     MeshExport mesh{*node.GetMesh(), GetName(node), GetGeometryOffset(node)};
     SortPolygons(mesh);
-    FindTextureUses(mesh);
     ExportMesh(mesh);
+    ExportMeshTextures(mesh.Mesh);
     ExportMeshMaterials(mesh);
-    ExportMeshTextures(mesh);
     if (IsSkin(mesh.Mesh))
         ExportController(mesh);
     if (mesh.Mesh.GetShapeCount() > 0)
@@ -79,48 +78,41 @@ void KOzaWriterCollada::CreateMeshLibrary(xmlNode* element, KOzaNode& node) {
     ExportMeshInstance(element, mesh);
 }
 
-/// Groups the polygons by what they show: a texture that does without the model's material has one of its
-/// own.
+KOzaWriterCollada::Look::Look(const KOzaMesh& mesh, int polygon)
+    : Material(FindShown<KOzaLayerElementMaterial>(mesh, 0, polygon)) {
+    for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
+        if (const auto* texture = FindShown<KOzaLayerElementTexture>(mesh, layer, polygon)) {
+            Textures.resize(layer + 1);
+            Textures[layer] = texture;
+        }
+    }
+    const KOzaTexture* first = Textures.empty() ? nullptr : Textures[0];
+    if (first && first->GetMaterialUse() == KOzaTexture::eDefaultMaterial)
+        Material = nullptr;
+    // Further textures need something to lie on.
+    if (!first && !Material)
+        Textures.clear();
+}
+
+/// Groups the polygons by what they show.
 void KOzaWriterCollada::SortPolygons(MeshExport& mesh) {
     KSet groups;
+    auto shown = mWriting->Symbols.end();
     for (int polygon = 0; polygon < mesh.Mesh.GetPolygonCount(); ++polygon) {
-        const KOzaMaterial* material = FindShown<KOzaLayerElementMaterial>(mesh.Mesh, 0, polygon);
-        const KOzaTexture* texture = FindShown<KOzaLayerElementTexture>(mesh.Mesh, 0, polygon);
-        if (texture && (!material || texture->GetMaterialUse() == KOzaTexture::eDefaultMaterial))
-            material = nullptr;
-        else
-            texture = nullptr;
-        const void* shown = material ? static_cast<const void*>(material) : texture;
-        const auto key = reinterpret_cast<std::uintptr_t>(shown);
+        const Look look(mesh.Mesh, polygon);
+        bool isNew = false;
+        if (shown == mWriting->Symbols.end() || shown->first != look)
+            std::tie(shown, isNew) = mWriting->Symbols.try_emplace(look);
+        if (isNew)
+            shown->second = GetSymbol(shown->first);
+
+        const auto key = reinterpret_cast<std::uintptr_t>(&shown->first);
         if (!groups.Get(key)) {
-            KString symbol;
-            if (material)
-                symbol = GetName(*material);
-            else if (texture)
-                symbol = mWriting->MaterialNames.Get(texture, GetName(*texture) + "-DIFFUSE-Material");
-            mesh.Groups.push_back({symbol, material, {}});
+            const bool needsMaterial = isNew && !shown->second.IsEmpty();
+            mesh.Groups.push_back({shown->second, needsMaterial ? &shown->first : nullptr});
             groups.Add(key, mesh.Groups.size());
         }
         mesh.Groups[groups.Get(key) - 1].Polygons.push_back(polygon);
-    }
-}
-
-/// Finds the textures of each material: it has those that its polygons show.
-void KOzaWriterCollada::FindTextureUses(MeshExport& mesh) {
-    for (int layer = 0; layer < mesh.Mesh.GetLayerCount(); ++layer) {
-        if (!mesh.Mesh.GetLayer(layer)->GetTextures())
-            continue;
-        for (const MeshExport::Group& group : mesh.Groups) {
-            KSet known;
-            for (const int polygon : group.Polygons) {
-                const KOzaTexture* texture = FindShown<KOzaLayerElementTexture>(mesh.Mesh, layer, polygon);
-                const auto key = reinterpret_cast<std::uintptr_t>(texture);
-                if (!texture || group.Symbol.IsEmpty() || known.Get(key))
-                    continue;
-                known.Add(key, 1);
-                mesh.TextureUses.push_back({group.Symbol, texture, layer});
-            }
-        }
     }
 }
 

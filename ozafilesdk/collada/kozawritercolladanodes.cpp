@@ -1,7 +1,6 @@
 #include "kbaselib/knumbertext.h"
 #include "ozafilesdk/collada/daetransforms.h"
 #include "ozafilesdk/collada/kozawritingcollada.h"
-#include "ozafilesdk/nodes/kozanodewalk.h"
 
 namespace ozaplugins_200602 {
 
@@ -134,17 +133,21 @@ struct TransformParts {
 
 } // namespace
 
-/// Writes everything below the node. Scenes nest nodes too deep for a recursion.
-void KOzaWriterCollada::ExportNodeRecursive(xmlNode* parent, KOzaNode& node) {
-    for (KOzaNodeWalk walk(&node); walk.Step();) {
-        if (walk.GetNode() == &node)
+/// Writes everything below the scene's root. Scenes nest nodes too deep for a recursion.
+void KOzaWriterCollada::ExportNodeRecursive(xmlNode* visualScene) {
+    xmlNode* element = visualScene;
+    int elementDepth = 0;
+    for (const auto& [node, name, depth] : mWriting->Nodes) {
+        if (depth == 0)
             continue;
-        parent = walk.IsWayUp() ? parent->parent : ExportNode(parent, *walk.GetNode());
+        for (; elementDepth >= depth; --elementDepth)
+            element = element->parent;
+        element = ExportNode(element, *node, *name);
+        elementDepth = depth;
     }
 }
 
-xmlNode* KOzaWriterCollada::ExportNode(xmlNode* parent, KOzaNode& node) {
-    const KString& name = GetName(node);
+xmlNode* KOzaWriterCollada::ExportNode(xmlNode* parent, KOzaNode& node, const KString& name) {
     xmlNode* element = AddNode(parent, name);
     ExportTransform(element, node);
     ExportNodeAttribute(element, node);

@@ -7,9 +7,24 @@
 #include "ozafilesdk/collada/kozawritercollada.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 
+#include <map>
+
 namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KBaselib::KNameMap;
+
+/// What a polygon shows: a material with textures. The document has a material for each look, so that
+/// polygons may share a material and differ in their textures.
+struct KOzaWriterCollada::Look {
+    Look(const KOzaMesh& mesh, int polygon);
+
+    /// Null for polygons that only have textures.
+    const KOzaMaterial* Material = nullptr;
+    /// By layer, null for none, but never at the end.
+    KSdkVector<const KOzaTexture*> Textures;
+
+    auto operator<=>(const Look&) const = default;
+};
 
 /// A mesh on its way into a document: that of a node, or one that it blends into.
 struct KOzaWriterCollada::MeshExport {
@@ -17,15 +32,9 @@ struct KOzaWriterCollada::MeshExport {
     struct Group {
         /// What the document calls the material; empty without one.
         KString Symbol;
-        /// Null for polygons that only have a texture.
-        const KOzaMaterial* Material = nullptr;
-        KSdkVector<int> Polygons;
-    };
-    /// A texture that polygons with that material show.
-    struct TextureUse {
-        KString Symbol;
-        const KOzaTexture* Texture;
-        int Layer;
+        /// Null when the document has the material already.
+        const Look* NewLook = nullptr;
+        KSdkVector<int> Polygons{};
     };
 
     KOzaMesh& Mesh;
@@ -35,7 +44,6 @@ struct KOzaWriterCollada::MeshExport {
     KOzaXMatrix Offset;
     /// In the order of their first polygons.
     std::deque<Group, KSdkAllocator<Group>> Groups{};
-    KSdkVector<TextureUse> TextureUses{};
 };
 
 /// What one writing of a document knows. It begins empty.
@@ -55,14 +63,18 @@ struct KOzaWriterCollada::Writing {
 
     /// What shows polygons that only have a texture; made with the first of them.
     KOzaMaterial* PlainMaterial = nullptr;
-    /// The "phong" of each material.
-    KNameMap<xmlNode> Shadings{true};
+    /// What the document calls the material of each look; empty where polygons show nothing.
+    std::map<Look, KString, std::less<>, KSdkAllocator<std::pair<const Look, KString>>> Symbols;
     KNameMap<xmlNode> Images{true};
-    /// Which materials have which images, and in which layers.
-    KCharPtrSet TextureInputs;
 
-    /// Those with a current take of their own.
-    KSdkVector<KOzaNode*> AnimatedNodes;
+    struct NodeEntry {
+        KOzaNode* Node;
+        const KString* Name;
+        /// Below the root of the scene, which has 0.
+        int Depth;
+    };
+    /// All nodes, parents before their children.
+    KSdkVector<NodeEntry> Nodes;
     /// The names of the shapes whose meshes were written.
     KSdkVector<KString> ShapeNodes;
 };

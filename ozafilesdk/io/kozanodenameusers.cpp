@@ -23,6 +23,11 @@ KString GetNewName(const KOzaNode& node, const char* oldName) {
 } // namespace
 
 KOzaNodeNameUsers::KOzaNodeNameUsers(KOzaScene& scene) : mScene(scene) {
+    // Most scenes name no camera, which saves them a walk over all nodes.
+    const KOzaCameraSwitcher* switcher = GetSwitcher();
+    if ((!switcher || switcher->GetCameraNameCount() == 0) &&
+        KOzaGlobalCameraSettings::IsBuiltInCamera(scene.GetGlobalCameraSettings().GetDefaultCamera()))
+        return;
     KOzaNameIndex cameras;
     KArrayTemplate<KOzaNode*> nodes;
     scene.GetEntity()->FillNodeArray(nodes, KOzaNodeAttribute::eCamera, true);

@@ -360,6 +360,8 @@ void KOzaRenamingStrategy::PropagateNameSpaceChange(KOzaNode* node, const KStrin
 
 void KOzaRenamingStrategy::RemoveImportNameSpaceClash(KOzaNode* node) {
     for (KOzaNodeWalk walk(node); KOzaNode* current = walk.NextNode();) {
+        if (!std::strstr(current->GetName(), kNameSpaceClash))
+            continue;
         const KString name = current->GetNameWithoutNameSpacePrefix();
         const KString newName = RemoveNameSpaceClash(name);
         if (newName != name)

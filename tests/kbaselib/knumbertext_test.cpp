@@ -13,9 +13,16 @@
 using namespace ozaplugins_200602_KBaselib;
 
 TEST(NumberText, WritesWhatPrintfWrites) {
-    const double values[] = {0.0,   -0.0,      0.1,        1.5,     -0.25,   1e20,     1e-7,
-                             2.675, 123456789, 999999.95,  5e-324,  DBL_MAX, -DBL_MAX, 1.0 / 3.0,
-                             100.0, 1e15,      -1234.5678, 0.00012, 1e5,     HUGE_VAL, -HUGE_VAL};
+    const double values[] = {0.0,        -0.0,       0.1,
+                             1.5,        -0.25,      1e20,
+                             1e-7,       2.675,      123456789,
+                             999999.95,  5e-324,     DBL_MAX,
+                             -DBL_MAX,   1.0 / 3.0,  100.0,
+                             1e15,       -1234.5678, 0.00012,
+                             1e5,        HUGE_VAL,   -HUGE_VAL,
+                             5e-7,       -4e-7,      0.9999995,
+                             0.99999951, 1.0000005,  1999999999.9999998,
+                             NAN};
     for (double value : values)
         for (int digits : {0, 1, 2, 6, 15, 17, KNumberText::kMaxDigits}) {
             char text[500];

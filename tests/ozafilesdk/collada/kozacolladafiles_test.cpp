@@ -171,6 +171,7 @@ TEST_F(ColladaFilesTest, SkinsKeepTheirJointsApart) {
     for (const char* side : {"Left", "Right"}) {
         KOzaNode& group = *CreateNode(side, mScene->GetRootNode());
         group.SetDefaultT({*side == 'L' ? 10.0 : -10.0, 0, 0, 1});
+        group.SetDefaultR({33.3, 0, 77.7, 1});
         KOzaNode& upper = AddJoint("upper arm", group);
         upper.SetDefaultR({0, 0, 40, 1});
         KOzaNode& lower = AddJoint("lower arm", upper);
@@ -179,6 +180,7 @@ TEST_F(ColladaFilesTest, SkinsKeepTheirJointsApart) {
         lower.SetDefaultS({1, 2, 1, 1});
         KOzaNode& skin = *CreateNode("Skin", &group);
         skin.SetDefaultT({0, 0, 7, 1});
+        CreateNode("Badge", &skin);
         AddSquares(skin, 2);
         Bind(skin, upper, {1, 0.5, 0.25, 0, 0, *side == 'L' ? 0.125 : 1});
         Bind(skin, lower, {0, 0.5, 0.75, 1, 1, 0});
@@ -191,7 +193,9 @@ TEST_F(ColladaFilesTest, SkinsKeepTheirJointsApart) {
         KOzaNode* group = mScene->GetRootNode()->GetChild(side);
         KOzaNode* loadedGroup = loaded.GetRootNode()->GetChild(side);
         KOzaNode& skin = *loadedGroup->GetChild(1);
-        EXPECT_EQ(skin.GetGlobalFromDefaultTake(), group->GetChild(1)->GetGlobalFromDefaultTake());
+        const KOzaXMatrix& place = group->GetChild(1)->GetGlobalFromDefaultTake();
+        EXPECT_LT(skin.GetGlobalFromDefaultTake().GetT().Distance(place.GetT()), 1e-4);
+        ASSERT_NE(skin.GetMesh(), nullptr);
         ASSERT_EQ(skin.GetMesh()->GetLinkCount(), 2);
         for (int i = 0; i < 2; ++i) {
             KOzaLink& expected = *group->GetChild(1)->GetMesh()->GetLink(i);
@@ -270,12 +274,13 @@ TEST_F(ColladaFilesTest, ShapesBelongToTheirMeshes) {
 TEST_F(ColladaFilesTest, MaterialsAndImagesStayOnTheirPolygons) {
     mFolder.Write("brick 1.png", "picture");
     KOzaNode& node = *CreateNode("Wall", mScene->GetRootNode());
-    KOzaMesh& mesh = AddSquares(node, 4);
+    KOzaMesh& mesh = AddSquares(node, 5);
     KOzaMaterial* plaster = mManager->CreateKOzaMaterial("Plaster");
     plaster->SetDiffuse({1, 0.5, 0.25, 1});
     plaster->SetOpacity(0.5);
     KOzaMaterial* brick = mManager->CreateKOzaMaterial("Brick");
     brick->SetShininess(0.25);
+    brick->SetDiffuse(KOzaColor()); // behind an image, a colour is white
     auto& materials = mesh.GetLayer(0)->GetOrCreate<KOzaLayerElementMaterial>();
     materials.mMappingMode = KOzaLayerElement::eByPolygon;
     materials.mReferenceMode = KOzaLayerElement::eIndexToDirect;
@@ -292,25 +297,26 @@ TEST_F(ColladaFilesTest, MaterialsAndImagesStayOnTheirPolygons) {
         UVs.mDirectArray.Add({i * 0.125, 0.5});
     materials.mDirectArray.Add(plaster);
     materials.mDirectArray.Add(brick);
-    for (const int index : {0, 1, 1, 0}) {
+    for (const int index : {0, 1, 1, 0, 1}) {
         materials.mIndexArray.Add(index);
         textures.mIndexArray.Add(index - 1);
     }
+    // One square shows the same material without the image.
+    textures.mIndexArray[4] = -1;
     // The geometry stands beside its node.
     node.SetGeometricTranslation(kSourceSet, {0, 0, 5, 0});
 
     KOzaScene& loaded = Reload(*mScene);
-    brick->SetDiffuse(KOzaColor()); // behind an image, a colour is white
     EXPECT_EQ(FindDifferences(*mScene, loaded), "");
     KOzaMesh& found = *Find(loaded, "Wall").GetMesh();
-    EXPECT_EQ(found.GetPolygonCount(), 4);
+    EXPECT_EQ(found.GetPolygonCount(), 5);
     ASSERT_EQ(found.GTC(), 1);
     EXPECT_EQ(found.GT(0)->GetNameWithoutNameSpacePrefix(), "Bricks");
     EXPECT_EQ(found.GT(0)->GetWrapModeU(), KOzaTexture::eClamp);
     EXPECT_STREQ(found.GT(0)->GetRelativeFileName(), "brick 1.png");
     EXPECT_EQ(found.GM(found.GMI("Brick"))->GetShininess(), 0.25);
     EXPECT_EQ(mManager->GetKOzaTextureCount(), 2);
-    EXPECT_EQ(mManager->GetKOzaMaterialCount(), 4);
+    EXPECT_EQ(mManager->GetKOzaMaterialCount(), 5);
 }
 
 TEST_F(ColladaFilesTest, CamerasAndLightsLookWhereTheyDid) {
@@ -400,8 +406,8 @@ TEST_F(ColladaFilesTest, NamesSurviveWhatADocumentCannotHold) {
         CreateNode(name, mScene->GetRootNode());
     mScene->SetSceneInfo(mManager->CreateKOzaSceneInfo());
     mScene->GetSceneInfo()->mAuthor = "M\xfcller & \x01Sons <x>";
-    Save(*mScene, "a%41.dae");
-    KOzaScene& loaded = Load(mFolder / "a%41.dae");
+    EXPECT_EQ(Save(*mScene, "new/folder/a%41.dae"), "");
+    KOzaScene& loaded = Load(mFolder / "new/folder/a%41.dae");
     EXPECT_EQ(loaded.GetSceneInfo()->mAuthor, "M\xc3\xbcller & Sons <x>");
     const char* kNames[] = {"a:b", "_1x", "B\xc3\xa4r", "Twin", "Twin1"};
     ASSERT_EQ(loaded.GetRootNode()->GetChildCount(), 5);

@@ -175,13 +175,44 @@ TEST_F(KOzaReaderColladaTest, EachInstanceHasItsOwnMaterials) {
         EXPECT_EQ(mesh.GM(0)->GetNameWithoutNameSpacePrefix(), *name == 'F' ? "A" : "B");
         EXPECT_EQ(mesh.GM(0)->GetOpacity(), 0.5);
         ASSERT_EQ(mesh.GTC(), 1) << name;
+        EXPECT_EQ(mesh.GT(0)->GetMaterialUse(), KOzaTexture::eModelMaterial);
         EXPECT_TRUE(std::filesystem::equivalent(mesh.GT(0)->GetFileName(), mFolder / "my brick.png"));
+        EXPECT_STREQ(mesh.GT(0)->GetRelativeFileName(), "my brick.png");
     }
     // A node shows one thing; the second has a node of its own, with other materials.
     const KOzaMesh& other = *Find(scene, "First").GetChild(0)->GetMesh();
     EXPECT_EQ(other.GM(0)->GetNameWithoutNameSpacePrefix(), "Slot");
     EXPECT_EQ(other.GM(0)->GetOpacity(), 1);
     EXPECT_EQ(other.GTC(), 0);
+}
+
+TEST_F(KOzaReaderColladaTest, MaterialsAreAsSolidAsTheyWereMeant) {
+    const struct {
+        const char* Transparent;
+        const char* Transparency;
+        double Opacity;
+    } kCases[] = {
+        {"<transparent><color>1 1 1 1</color></transparent>", "1", 1},
+        {"<transparent><color>1 1 1 1</color></transparent>", "0.25", 0.75},
+        {"<transparent opaque='RGB_ZERO'><color>1 0.5 0 1</color></transparent>", "0.5", 0.75},
+        {"<transparent opaque='RGB_ZERO'><texture texture='Mask'/></transparent>", "1", 1},
+        {"<transparent opaque='A_ONE'><color>1 1 1 0.5</color></transparent>", "0.5", 0.25},
+    };
+    for (const auto& [transparent, transparency, opacity] : kCases) {
+        KOzaScene& scene = Read(
+            "<library_effects><effect id='E'><profile_COMMON><technique><phong>" + std::string(transparent) +
+            "<transparency><float>" + transparency +
+            "</float></transparency></phong></technique></profile_COMMON></effect></library_effects>"
+            "<library_materials><material id='M'><instance_effect url='#E'/></material></library_materials>"
+            "<library_geometries>" +
+            MakeMesh("Mesh", "<triangles material='M'><input semantic='VERTEX' source='#x' offset='0'/>"
+                             "<p>0 1 2</p></triangles>") +
+            "</library_geometries>" +
+            MakeScene("<node id='Node'><instance_geometry url='#Mesh'><bind_material><technique_common>"
+                      "<instance_material symbol='M' target='#M'/></technique_common></bind_material>"
+                      "</instance_geometry></node>"));
+        EXPECT_EQ(Find(scene, "Node").GetMesh()->GM(0)->GetOpacity(), opacity) << transparent;
+    }
 }
 
 TEST_F(KOzaReaderColladaTest, AnimationsAreReadInEveryForm) {
@@ -231,17 +262,17 @@ TEST_F(KOzaReaderColladaTest, ASkinMayDeformAMorph) {
     KOzaScene& scene = Read(
         "<library_geometries>" + MakeMesh("Base", MakeTriangles("x", "0 1 2 0 2 3")) +
         MakeMesh("Smile", MakeTriangles("x", "0 1 2 0 2 3")) + "</library_geometries><library_controllers>" +
-        MakeSkin("Morph", "Bone", "1 2", "0 0 -1 0 0 1") +
+        MakeSkin("Morph", "left", "1 2", "0 0 -1 0 0 1") +
         "<controller id='Morph'><morph source='#Base' method='NORMALIZED'>" +
         MakeSource("T", "Smile", 1, "IDREF_array") + MakeSource("TW", "0.25", 1) +
         "<targets><input semantic='MORPH_TARGET' source='#T'/><input semantic='MORPH_WEIGHT' source='#TW'/>"
         "</targets></morph></controller></library_controllers>" +
-        MakeScene("<node id='Face'><instance_controller url='#Skin'/></node><node id='Bone'/>"));
+        MakeScene("<node id='Face'><instance_controller url='#Skin'/></node><node id='left'/>"));
     KOzaMesh& mesh = *Find(scene, "Face").GetMesh();
     ASSERT_EQ(mesh.GetShapeCount(), 1);
     EXPECT_EQ(mesh.GetDefaultShape(0), 25);
     ASSERT_EQ(mesh.GetLinkCount(), 1);
-    EXPECT_EQ(mesh.GetLink(0)->GetLink(), &Find(scene, "Bone"));
+    EXPECT_EQ(mesh.GetLink(0)->GetLink(), &Find(scene, "left"));
     // Both triangles have the first point, which is two points now.
     EXPECT_EQ(mesh.GetLink(0)->GetControlPointIndicesCount(), 3);
 }
@@ -309,6 +340,11 @@ TEST_F(KOzaReaderColladaTest, ClaimsOfHostileFilesAreNotBelieved) {
     std::string mesh = MakeMesh("Mesh", MakeTriangles("x", "0 1 2"));
     mesh.replace(mesh.find("count='4'"), 9, "count='2147483647'");
     Read("<library_geometries>" + mesh + "</library_geometries>");
+
+    // No node can be that large.
+    KOzaScene& vast = Read(MakeScene("<node id='A'><translate>1 0 0</translate></node>"),
+                           "<asset><unit meter='1e38'/></asset>");
+    EXPECT_EQ(Find(vast, "A").GetGlobalFromDefaultTake().GetT(), KOzaVector4(100, 0, 0, 0));
 }
 
 TEST_F(KOzaReaderColladaTest, WithoutMemoryTheSceneStaysAsItWas) {
