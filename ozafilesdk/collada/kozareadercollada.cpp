@@ -395,9 +395,10 @@ void KOzaReaderCollada::RemoveMorphTargets() {
 }
 
 void KOzaReaderCollada::MoveNodes(KOzaScene& scene) {
-    while (KOzaNode* node = mReading->Root->GetChild(0))
-        scene.GetRootNode()->AddChild(node);
-    mManager.DestroyKOzaNode(mReading->Root, true);
+    const KOzaReference<KOzaNode> holder(mReading->Root);
+    KOzaUnfinishedRead::MoveChildren(*holder, *scene.GetRootNode());
+    if (holder)
+        mManager.DestroyKOzaNode(holder, true);
 
     // Of materials and textures, the scene knows those that are in use.
     KSet used;
@@ -409,12 +410,12 @@ void KOzaReaderCollada::MoveNodes(KOzaScene& scene) {
     scene.FillTextureArray(textures);
     for (const KOzaTexture* texture : textures)
         used.Add(reinterpret_cast<std::uintptr_t>(texture), 1);
-    for (KOzaMaterial* material : mReading->CreatedMaterials) {
-        if (!used.Get(reinterpret_cast<std::uintptr_t>(material)))
+    for (const KOzaReference<KOzaMaterial>& material : mReading->CreatedMaterials) {
+        if (material && !used.Get(reinterpret_cast<std::uintptr_t>(static_cast<KOzaMaterial*>(material))))
             mManager.DestroyKOzaMaterial(material);
     }
-    for (KOzaTexture* texture : mReading->CreatedTextures) {
-        if (!used.Get(reinterpret_cast<std::uintptr_t>(texture)))
+    for (const KOzaReference<KOzaTexture>& texture : mReading->CreatedTextures) {
+        if (texture && !used.Get(reinterpret_cast<std::uintptr_t>(static_cast<KOzaTexture*>(texture))))
             mManager.DestroyKOzaTexture(texture);
     }
 }

@@ -6,6 +6,8 @@
 #include "ozafilesdk/collada/daetext.h"
 #include "ozafilesdk/collada/kozareadercollada.h"
 #include "ozafilesdk/geometry/kozamesh.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozareference.h"
 #include "ozafilesdk/scene/kozasceneinfo.h"
 
@@ -125,8 +127,8 @@ struct KOzaReaderCollada::Reading {
     DAE_Records<Image> Images;
     DAE_Records<Look> Effects;
     DAE_Records<Look> Materials;
-    KSdkVector<KOzaMaterial*> CreatedMaterials;
-    KSdkVector<KOzaTexture*> CreatedTextures;
+    KSdkVector<KOzaReference<KOzaMaterial>> CreatedMaterials;
+    KSdkVector<KOzaReference<KOzaTexture>> CreatedTextures;
     KNameMap<KOzaMaterial> Placeholders{true};
     /// Cameras and lights, each on a node of its own: there they keep all values.
     KNameMap<KOzaNodeAttribute> Attributes{true};

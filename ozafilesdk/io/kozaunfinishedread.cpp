@@ -53,20 +53,24 @@ bool KOzaUnfinishedRead::Finish() {
     return true;
 }
 
+void KOzaUnfinishedRead::MoveChildren(KOzaNode& from, KOzaNode& to) {
+    KSdkVector<KOzaReference<KOzaNode>> nodes;
+    for (int i = 0; i < from.GetChildCount(); ++i)
+        nodes.push_back(from.GetChild(i));
+    const KOzaReference<KOzaNode> target(&to);
+    for (const KOzaReference<KOzaNode>& node : nodes)
+        if (target && node)
+            target->AddChild(node);
+}
+
 void KOzaUnfinishedRead::JoinScene() {
     if (!mNewNodes)
         return;
-    KSdkVector<KOzaReference<KOzaNode>> nodes;
-    for (int i = 0; i < mNewNodes->GetChildCount(); ++i)
-        nodes.push_back(mNewNodes->GetChild(i));
-    mScene->GetSdkManager().DestroyKOzaNode(mNewNodes, false);
+    const KOzaReference<KOzaNode> newNodes(mNewNodes);
+    MoveChildren(*mNewNodes, *mScene->GetRootNode());
+    if (newNodes)
+        mScene->GetSdkManager().DestroyKOzaNode(newNodes, false);
     mNewNodes = nullptr;
-
-    // Whoever hears of one of them may destroy the others, and the root.
-    const KOzaReference<KOzaNode> root(mScene->GetRootNode());
-    for (const KOzaReference<KOzaNode>& node : nodes)
-        if (root && node)
-            root->AddChild(node);
 }
 
 void KOzaUnfinishedRead::TakeBack() {

@@ -31,6 +31,10 @@ public:
     /// until then nobody hears of them, who might destroy them.
     KOzaNode& GetNewNodes();
 
+    /// Moves all children of one node below another. Whoever hears of one may destroy the others, and both
+    /// nodes.
+    static void MoveChildren(KOzaNode& from, KOzaNode& to);
+
     /// Keeps everything. When memory ran low meanwhile, something may be missing: then all is taken back, and
     /// the answer is false.
     bool Finish();

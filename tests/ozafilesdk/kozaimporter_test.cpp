@@ -391,7 +391,8 @@ TEST_F(FrontEndTest, WhoeverListensToTheSceneMayDestroyWhatJoinsIt) {
                  {"older.oza", Exporter::eOZA5Binary, 5},
                  {"scene.obj", Exporter::eObj, 1},
                  {"scene.dxf", Exporter::eDxf, 1},
-                 {"scene.3ds", Exporter::e3ds, 1}};
+                 {"scene.3ds", Exporter::e3ds, 1},
+                 {"scene.dae", Exporter::eCollada, 1}};
     for (const auto& file : files) {
         ASSERT_TRUE(Export(file.Name, file.Format));
         ASSERT_TRUE(mImporter->Initialize(GetPath(file.Name).c_str()));
