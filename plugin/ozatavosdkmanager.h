@@ -54,6 +54,8 @@ public:
 
     /// Whether a merge found the host node instead of making it.
     bool mIsMatched = false;
+    /// Whether the host node takes its bind pose while skins are bound.
+    bool mIsPosed = false;
     /// The host node that was made for a link to this one.
     MString mHostNodeName;
     /// The host's attributes by the names of the user properties that they stand for.

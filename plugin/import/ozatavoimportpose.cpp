@@ -80,9 +80,10 @@ void OzaTavoImport::GoToBindPoses(TemporaryHostChanges& changes) {
 
     // What stands above others goes first.
     for (KOzaNodeWalk walk(mRoot); KOzaNode* each = walk.NextNode();) {
-        const auto& node = static_cast<const OzaTavoNode&>(*each);
+        auto& node = static_cast<OzaTavoNode&>(*each);
         const KOzaPoseInfo* entry = entries.Find(&node);
-        if (entry && !node.mIsMatched && node.GetDagPath() && node.GetDagPath()->isValid())
+        node.mIsPosed = entry && !node.mIsMatched && node.GetDagPath() && node.GetDagPath()->isValid();
+        if (node.mIsPosed)
             Pose(*node.GetDagPath(), *entry, changes);
     }
 }

@@ -8,6 +8,7 @@
 #include "plugin/import/hostsurface.h"
 #include "plugin/import/meshconversion.h"
 #include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
 #include "plugin/ozatavoutility.h"
 
@@ -167,11 +168,33 @@ static MString MakeDeformerName(const OzaTavoNode& node) {
                                                             : MString(name.ToChars()) + kEnd.data();
 }
 
+/// Files blend points before bones move them, but the host puts a new deformer behind those that are there.
+static void BlendBeforeBones(const MObject& base) {
+    const GeometryHistory history(base);
+    const GeometryHistory::Step* bones = history.GetOldestClusterAncestor();
+    if (!bones)
+        return;
+    const MPlug inputs[] = {MFnDependencyNode(base).findPlug("inGeometry"), history.GetSteps().front().Input,
+                            bones->Input};
+    MPlugArray sources[3];
+    for (int i = 0; i < 3; ++i)
+        if (!inputs[i].connectedTo(sources[i], true, false))
+            return;
+
+    // Each takes in what the next one did so far.
+    MDGModifier modifier;
+    for (int i = 0; i < 3; ++i)
+        modifier.disconnect(sources[i][0], inputs[i]);
+    for (int i = 0; i < 3; ++i)
+        modifier.connect(sources[(i + 1) % 3][0], inputs[i]);
+    DebugCheckStatus(modifier.doIt(), nullptr);
+}
+
 void OzaTavoImport::BuildShapes(OzaTavoNode& node, const MObject& base, const MObject& existingDeformer) {
     OzaTavoProgressMeter::Activate("This may take a while. Please wait!");
     MFnBlendShapeDeformer deformer(existingDeformer);
-    if (existingDeformer.isNull())
-        deformer.create(base);
+    if (existingDeformer.isNull() && !deformer.create(base).isNull())
+        BlendBeforeBones(base);
     deformer.addBaseObject(base);
     deformer.setName(MakeDeformerName(node));
 

@@ -3,7 +3,6 @@
 #include "host/api/mfndeformer.h"
 #include "ozafilesdk/geometry/kozageometry.h"
 #include "ozafilesdk/geometry/kozalink.h"
-#include "ozafilesdk/scene/kozapose.h"
 #include "plugin/import/boundnodes.h"
 #include "plugin/optioncontrols.h"
 #include "plugin/ozatavodialogs.h"
@@ -96,10 +95,9 @@ static void SetBindMatrix(const BoundNode& bone, const MMatrix& geometry, const 
     OzaTavoUtility::SetPlugMatrix(bindPreMatrix, matrix[0], false);
 
     // The host takes the place where a joint stands now for that of its bind pose.
-    const bool isPosed = !bone.Node->mIsMatched && KOzaPose::GetBindPosesOf(*bone.Node).GetCount() > 0;
     MStatus status;
     const MPlug bindPose = MFnDependencyNode(bone.Path.node()).findPlug("bindPose", &status);
-    if (!isPosed && !status.error())
+    if (!bone.Node->mIsPosed && !status.error())
         OzaTavoUtility::SetPlugMatrix(bindPose, matrix.inverse()[0], false);
 }
 

@@ -124,6 +124,15 @@ TEST_F(OzaTavoImportSkinTest, MergedSkinsGoToTheJointsThatAreThere) {
     EXPECT_TRUE(GetMatrix("elbow", "bindPose").isEquivalent(bindPose, 1e-5));
 }
 
+TEST_F(OzaTavoImportSkinTest, ShapesMergedIntoSkinsBlendBeforeJointsMove) {
+    MakeDressedArm();
+    Remember({"sleeve"});
+    Export();
+    Run("delete muscles");
+    ASSERT_FALSE(ImportFile(Params::kMerge).error());
+    EXPECT_LT(Measure(), 1e-4);
+}
+
 TEST_F(OzaTavoImportSkinTest, OldFilesHaveTurnsInNodesOfTheirOwn) {
     MakeDressedArm();
     Run("setAttr shoulder.scale 1 1 1; setAttr elbow.rotateAxis 0.3 0 0");
