@@ -5,33 +5,13 @@
 
 #include "ozafilesdk/scene/kozascene.h"
 
-#include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <vector>
 
 using namespace ozaplugins_200602;
 
 namespace {
-
-// Scenes.
-
-/// Nodes that move and turn for a second, with a key in each frame.
-void MakeKeys(KOzaScene& scene, int count) {
-    constexpr int kFrames = 30;
-    MakeNodes(scene, count);
-    scene.CreateTake("Walk");
-    for (int i = 0; i < scene.GetEntity()->GetNodeCount(); ++i) {
-        KOzaTakeNode* take = scene.GetEntity()->GetNode(i)->GetTakeNode(1);
-        for (KFCurve* curve :
-             {take->GetTranslationX(), take->GetTranslationY(), take->GetTranslationZ(),
-              take->GetEulerRotationX(), take->GetEulerRotationY(), take->GetEulerRotationZ()})
-            for (int frame = 0; frame < kFrames; ++frame)
-                curve->KeyInsertValue(KTime(KTime::kTicksPerSecond / kFrames * frame), std::sin(i + frame));
-    }
-}
 
 void MeasureScene(const std::string& what, void (*make)(KOzaScene& scene, int count), int count,
                   const std::string& path) {

@@ -21,6 +21,21 @@ inline void MakeNodes(KOzaScene& scene, int count) {
     }
 }
 
+/// Nodes that move and turn for a second, with a key in each frame.
+inline void MakeKeys(KOzaScene& scene, int count) {
+    constexpr int kFrames = 30;
+    MakeNodes(scene, count);
+    scene.CreateTake("Walk");
+    for (int i = 0; i < scene.GetEntity()->GetNodeCount(); ++i) {
+        KOzaTakeNode* take = scene.GetEntity()->GetNode(i)->GetTakeNode(1);
+        for (KFCurve* curve :
+             {take->GetTranslationX(), take->GetTranslationY(), take->GetTranslationZ(),
+              take->GetEulerRotationX(), take->GetEulerRotationY(), take->GetEulerRotationZ()})
+            for (int frame = 0; frame < kFrames; ++frame)
+                curve->KeyInsertValue(KTime(KTime::kTicksPerSecond / kFrames * frame), std::sin(i + frame));
+    }
+}
+
 /// A sheet of squares with a normal for each point and UVs by corner.
 inline void MakePolygons(KOzaScene& scene, int count) {
     constexpr int kColumns = 1000;

@@ -7,6 +7,7 @@
 #include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/hostnames.h"
+#include "plugin/import/ozatavoimport.h"
 #include "plugin/ozatavoutility.h"
 
 #include <set>
@@ -106,7 +107,8 @@ void OzaTavoMergeNodeMatcher::CollectFileNodes(OzaTavoNode& root) {
             parents.push_back(parents.back());
         } else {
             auto* record = static_cast<OzaTavoNode*>(node);
-            mFileNodes.push_back({node->GetNameWithoutNameSpacePrefix(), parents.back(), true, record, {}});
+            const KString name = node->GetNameWithoutNameSpacePrefix();
+            mFileNodes.push_back({name, parents.back(), IsCameraGroup(node), true, record, {}});
             parents.push_back(int(mFileNodes.size()) - 1);
         }
     }
@@ -135,7 +137,8 @@ void OzaTavoMergeNodeMatcher::CollectHostNodes() {
         const MString name = MFnDependencyNode(path.node()).name();
         const bool isHelper = mImport.IsOzaRootName(name.asChar());
         if (!isHelper)
-            mHostNodes.push_back({name.asChar(), parent, !IsOfHost(path, name), nullptr, path});
+            mHostNodes.push_back({name.asChar(), parent, path.node().hasFn(MFn::kLookAt),
+                                  !IsOfHost(path, name), nullptr, path});
         way.emplace_back(path, isHelper ? parent : int(mHostNodes.size()) - 1);
     }
 }
@@ -152,9 +155,11 @@ public:
             const int parent =
                 node.Parent < 0 || mComparison == eNameAlone ? -1 : asParents[std::size_t(node.Parent)];
             numbers.push_back(Find(parent, node.Name));
-            asParents.push_back(mComparison == eParentsWithoutNameSpaces
-                                    ? Find(parent, node.Name.Mid(node.Name.ReverseFind(':') + 1))
-                                    : numbers.back());
+            int asParent = numbers.back();
+            if (mComparison == eParentsLoosely)
+                asParent =
+                    node.IsCameraGroup ? parent : Find(parent, node.Name.Mid(node.Name.ReverseFind(':') + 1));
+            asParents.push_back(asParent);
         }
         return numbers;
     }
@@ -214,7 +219,7 @@ void OzaTavoMergeNodeMatcher::MatchRootHelpers(OzaTavoNode& root) {
 void OzaTavoMergeNodeMatcher::Apply(OzaTavoNode& root) {
     CollectFileNodes(root);
     CollectHostNodes();
-    for (const EComparison comparison : {eParents, eParentsWithoutNameSpaces, eNameAlone})
+    for (const EComparison comparison : {eParents, eParentsLoosely, eNameAlone})
         Match(comparison);
     MatchRootHelpers(root);
 }

@@ -7,8 +7,8 @@
 
 /// Finds the nodes of the open scene that those of a file stand for when an import merges the two.
 ///
-/// Nodes go by their names. Where several bear one name, their parents' names decide. Root helpers and the
-/// parents' namespaces don't count there: an import may have added or dropped them.
+/// Nodes go by their names. Where several bear one name, their parents' names decide. Root helpers, camera
+/// groups and the parents' namespaces don't count there: an import may have added or dropped them.
 ///
 /// A node that was found has the path of its host node, its camera or light, and the attributes that hold its
 /// user properties.
@@ -25,13 +25,15 @@ private:
     template <typename T> using KSdkVector = ozaplugins_200602::KSdkVector<T>;
 
     /// What the nodes of both sides are compared by.
-    enum EComparison { eParents, eParentsWithoutNameSpaces, eNameAlone };
+    /// Loosely, namespaces of parents and groups of cameras don't count.
+    enum EComparison { eParents, eParentsLoosely, eNameAlone };
 
     /// A node of either side.
     struct ComparedNode {
         KString Name;
         /// The nearest one above that is no root helper; -1 at the top.
         int Parent;
+        bool IsCameraGroup;
         /// Whether its counterpart is still looked for.
         bool IsWaiting;
         /// One of the two.

@@ -97,14 +97,25 @@ bool TemporaryHostChanges::Free(const MPlug& plug) {
     double present;
     if (plug.getValue(present).error())
         return false;
+    // What drives a compound drives its children.
+    const MPlug compound = Ask(plug, &MPlug::parent);
+    if (!compound.isNull() && !Take(compound))
+        return false;
+    if (Take(plug)) {
+        mChanges.back().Value = present;
+        return true;
+    }
+    if (!compound.isNull())
+        PutBackLast();
+    return false;
+}
 
+bool TemporaryHostChanges::Take(const MPlug& plug) {
     // What was done so far is noted at each step, and taken back when one fails.
     Change& change = mChanges.emplace_back();
     change.Plug = plug;
-    if (Release(change)) {
-        change.Value = present;
+    if (Release(change))
         return true;
-    }
     PutBackLast();
     return false;
 }

@@ -42,6 +42,8 @@ private:
         MPlugArray Locked;
     };
 
+    /// Notes the plug's change and releases it.
+    bool Take(const MPlug& plug);
     static bool Release(Change& change);
     static bool PutBack(Change& change);
     void PutBackLast();

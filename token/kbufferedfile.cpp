@@ -36,6 +36,8 @@ bool KBufferedFile::Open(const char* name, const char* mode) {
     mAppends = std::strchr(mode, 'a') != nullptr;
     if (!mWindow)
         mWindow = static_cast<char*>(OzaSdkMalloc(kWindowSize));
+    if (!mWindow)
+        errno = ENOMEM;
     return mWindow && KFile::Open(name, mode);
 }
 

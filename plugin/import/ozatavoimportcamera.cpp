@@ -143,13 +143,22 @@ bool OzaTavoImport::TakeLocator(OzaTavoNode& target, const MObject& locator) {
 }
 
 void OzaTavoImport::ConnectCameraTargets() {
+    const auto connect = [this](KOzaNode* node, const MObject& locator, auto update) {
+        auto* target = static_cast<OzaTavoNode*>(node);
+        if (locator.isNull() || TakeLocator(*target, locator) || !target->GetDagPath())
+            return;
+        const MObject hostNode = target->GetDagPath()->node();
+        update(locator, hostNode);
+        // Beside the locator, which has its name, it got another one.
+        if (target->mIsMatched)
+            return;
+        const KString name = target->GetNameWithoutNameSpacePrefix();
+        createNameSpace(GetHostNameSpace(name), true);
+        MFnDependencyNode(hostNode).setName(name.ToChars());
+    };
     for (const CameraTargets& targets : mCameraTargets) {
-        auto* target = static_cast<OzaTavoNode*>(targets.Camera->GetTarget());
-        auto* up = static_cast<OzaTavoNode*>(targets.Camera->GetTargetUp());
-        if (!TakeLocator(*target, targets.Aim) && target->GetDagPath())
-            UpdateCameraAim(targets.Aim, target->GetDagPath()->node());
-        if (!targets.Up.isNull() && !TakeLocator(*up, targets.Up) && up->GetDagPath())
-            UpdateCameraUp(targets.Up, up->GetDagPath()->node());
+        connect(targets.Camera->GetTarget(), targets.Aim, UpdateCameraAim);
+        connect(targets.Camera->GetTargetUp(), targets.Up, UpdateCameraUp);
     }
     mCameraTargets.clear();
 

@@ -35,7 +35,16 @@ void OzaTavoImport::ImportGeometry() {
     createNameSpace("", true);
 }
 
+/// Whether all that stands below the node was found in the host, where it stays.
+static bool HoldsNothingNew(const KOzaNode& node) {
+    for (int i = 0; i < node.GetChildCount(); ++i)
+        if (!static_cast<const OzaTavoNode*>(node.GetChild(i))->mIsMatched)
+            return false;
+    return true;
+}
+
 void OzaTavoImport::ImportGeometry(OzaTavoNode* node) {
+    const bool isMerge = Params::UserParamsRef()->GetImportType() == Params::kMerge;
     // What stands above it comes first.
     KSdkVector<KOzaNode*> waiting;
     for (KOzaNode* each = node; each && each != mRoot && !mHostNodes.Contains(each); each = each->GetParent())
@@ -43,7 +52,7 @@ void OzaTavoImport::ImportGeometry(OzaTavoNode* node) {
     for (; !waiting.empty(); waiting.pop_back()) {
         auto& next = static_cast<OzaTavoNode&>(*waiting.back());
         const bool isLeftOut =
-            IsExcludedOzaRoot(&next) ||
+            IsExcludedOzaRoot(&next) || (isMerge && IsOzaRootNode(&next) && HoldsNothingNew(next)) ||
             (AreConstraintsWanted() && KOzaConstraintUtils::IsNodeSingleChainIKEffector(&next));
         if (!next.GetDagPath() && !isLeftOut)
             CreateHostNode(next);

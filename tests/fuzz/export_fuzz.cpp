@@ -7,20 +7,13 @@
 #include "tests/host/randomuser.h"
 
 #include <cstdint>
-#include <cstdlib>
 #include <filesystem>
-#include <iostream>
 
 using ozaplugins_200602::KOzaImporter;
 using ozaplugins_200602::KOzaSdkManager;
 using Params = OzaTavoUserParams;
 
 namespace {
-
-[[noreturn]] void Fail(const std::string& what) {
-    std::cerr << "ERROR: " << what << std::endl;
-    std::abort();
-}
 
 void ChooseOptions(const std::function<int(int count)>& draw) {
     Params& params = *Params::UserParamsRef();

@@ -154,7 +154,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     Write(*scene, GetPath("written", row->Format), row->Format, frames);
 
     manager->DestroyKOzaSdkManager();
-    for (const auto& entry : std::filesystem::directory_iterator(GetFolder()))
-        std::filesystem::remove_all(entry);
+    EmptyFolder();
     return 0;
 }

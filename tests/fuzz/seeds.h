@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <set>
 #include <string>
 #include <vector>
@@ -23,6 +24,16 @@ inline const std::string& GetFolder() {
         std::string Path = "/dev/shm/ozafuzzXXXXXX";
     } folder;
     return folder.Path;
+}
+
+[[noreturn]] inline void Fail(const std::string& what) {
+    std::cerr << "ERROR: " << what << std::endl;
+    std::abort();
+}
+
+inline void EmptyFolder() {
+    for (const auto& entry : std::filesystem::directory_iterator(GetFolder()))
+        std::filesystem::remove_all(entry);
 }
 
 /// Has seeds written into the first corpus folder of the command line, and adds their words to its options,

@@ -21,6 +21,16 @@ protected:
         text << std::ifstream(name).rdbuf();
         return text.str();
     }
+    /// What a file with a password holds.
+    std::string WriteLocked() const {
+        KOzaSdkManager manager;
+        KOzaExporter* exporter = manager.CreateKOzaExporter();
+        exporter->Initialize(file.c_str());
+        exporter->SetFileFormat(KOzaExporter::eOZAEncrypted);
+        exporter->SetPassword("sesame");
+        EXPECT_TRUE(exporter->Export(*manager.CreateKOzaScene())) << exporter->GetLastErrorString();
+        return Read(file);
+    }
     static std::string Quote(const std::filesystem::path& name) { return tavo::QuoteText(name.string()); }
 
     /// A file with two takes, the second of which lasts from 1 to 3 seconds.
@@ -66,24 +76,37 @@ TEST_F(ImportCommandTest, AnEmptyFileChangesNothing) {
 TEST_F(ImportCommandTest, WhatCannotBeReadLeavesTheOpenSceneAlone) {
     WriteTakes();
     const std::string whole = Read(file);
-    const std::filesystem::path cut = directory / "cut.oza";
-    std::ofstream(cut, std::ios::binary) << whole.substr(0, whole.size() / 2);
-    const std::filesystem::path lost = directory / "lost.oza";
-
+    std::string damaged = whole;
+    // The lengths of a field stand before its name.
+    std::fill_n(damaged.begin() + whole.find("Objects") - 13, 12, '\xff');
+    const struct {
+        const char *name, *reason;
+        std::string content;
+    } rows[] = {
+        {"lost.oza", "No such file", ""},       {"cut.oza", "corrupted", whole.substr(0, whole.size() / 2)},
+        {"damaged.oza", "corrupted", damaged},  {"locked.oza", "password", WriteLocked()},
+        {"picture.oza", "corrupted", "GIF89a"},
+    };
     tavo::GetScene().CreateNode("transform", "work");
     const std::string before = tavo::GetScene().Write();
-    for (const char* hasWindow : {"false", "true"})
-        for (const char* mode : {"add", "merge", "exmerge"})
-            for (const auto& name : {cut, lost}) {
+    for (const auto& [name, reason, content] : rows) {
+        const std::filesystem::path path = directory / name;
+        if (!content.empty())
+            std::ofstream(path, std::ios::binary) << content;
+        for (const char* hasWindow : {"false", "true"})
+            for (const char* mode : {"add", "merge", "exmerge"}) {
                 Run(std::string("OZAImportShowUI -v ") + hasWindow + "; OZAImportMode -v " + mode);
-                EXPECT_THROW(Run("OZAImport -caller OZAImportDialog -f " + Quote(name)), tavo::ScriptError);
-                EXPECT_THAT(tavo::GetPrinted().back(),
-                            StartsWith("File Import Failed. " + name.string() + ": "));
+                EXPECT_THROW(Run("OZAImport -caller OZAImportDialog -f " + Quote(path)), tavo::ScriptError);
+                EXPECT_THAT(
+                    tavo::GetPrinted().back(),
+                    AllOf(StartsWith("File Import Failed. " + path.string() + ": "), HasSubstr(reason)));
                 EXPECT_EQ(tavo::GetScene().Write(), before) << name << mode;
             }
-    EXPECT_THAT(Read(log), HasSubstr("File import: " + lost.string()));
-    EXPECT_EQ(tavo::Windows::Get().GetDialogs().size(), 6u);
-    EXPECT_EQ(tavo::Windows::Get().GetDialogs().back().title, "OZA import Error");
+        EXPECT_EQ(tavo::Windows::Get().GetDialogs().size(), 3u);
+        EXPECT_EQ(tavo::Windows::Get().GetDialogs().back().title, "OZA import Error");
+        EXPECT_THAT(Read(log), AllOf(HasSubstr("File import: " + path.string()), HasSubstr(reason)));
+        tavo::Windows::Get().Clear();
+    }
 }
 
 TEST_F(ImportCommandTest, AnswersAboutTheTakesOfTheFileThatIsOpen) {
@@ -180,7 +203,9 @@ TEST_F(ImportCommandTest, TheWindowShowsTakesAndOptionsAndItsButtonImports) {
     EXPECT_EQ(tavo::GetScene().maxTime, 2);
     EXPECT_EQ(ReadSettings()["kImportConstraints"], "1");
 
+    const std::string before = tavo::GetScene().Write();
     import();
     Run("pressButton OZACANCELBUTTON");
     EXPECT_THAT(Run("window -ex OZAIMPORTWINDOW"), ElementsAre("0"));
+    EXPECT_EQ(tavo::GetScene().Write(), before);
 }

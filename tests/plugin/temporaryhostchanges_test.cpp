@@ -7,7 +7,8 @@ namespace {
 
 class TemporaryHostChangesTest : public HostScene {
 protected:
-    /// One curve drives three plugs, of which the middle one is asked to change; two of them are locked.
+    /// One curve drives three plugs, of which the middle one is asked to change; two of them are locked. A
+    /// compound drives another.
     TemporaryHostChangesTest() {
         for (const char* name : {"a", "b", "c"})
             Make("transform", name);
@@ -18,6 +19,7 @@ protected:
         FindPlug("b", "scale").setLocked(true);
         FindPlug("c", "scaleX").setLocked(true);
         Run("setAttr a.translateX 3");
+        Connect(FindPlug("a", "translate"), FindPlug("b", "translate"));
         before = tavo::GetScene().Write();
     }
 
@@ -33,9 +35,11 @@ TEST_F(TemporaryHostChangesTest, WhatIsKeyedOrLockedChangesForAWhile) {
         EXPECT_TRUE(changes.SetValue(FindPlug("a", "translateX"), 1));
         EXPECT_TRUE(changes.SetValue(FindPlug("a", "translateX"), 2));
         EXPECT_FALSE(changes.SetValue(FindPlug("a", "translate"), 2));
+        EXPECT_TRUE(changes.SetValue(FindPlug("b", "translateY"), 5));
         changes.DeleteLater(MFnPhongShader().create(false));
         EXPECT_EQ(Run("getAttr b.scaleX"), tavo::Answer{"0"});
         EXPECT_EQ(Run("getAttr a.translateX"), tavo::Answer{"2"});
+        EXPECT_EQ(Run("getAttr b.translateY"), tavo::Answer{"5"});
     }
     EXPECT_EQ(tavo::GetScene().Write(), before);
 }
@@ -48,6 +52,7 @@ TEST_F(TemporaryHostChangesTest, AFailingCallLeavesNothingBehind) {
             {
                 TemporaryHostChanges changes;
                 changes.SetValue(FindPlug("b", "scaleX"), 0);
+                changes.SetValue(FindPlug("b", "translateY"), 5);
                 changes.DeleteLater(MFnPhongShader().create(false));
             }
             EXPECT_EQ(tavo::GetScene().Write(), before) << operation;

@@ -1,4 +1,6 @@
 #include "host/api/mfnattribute.h"
+#include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/attributes/kozanull.h"
 #include "tests/host/sheet.h"
 #include "tests/plugin/import/roundtripscene.h"
 
@@ -26,7 +28,7 @@ TEST_F(MergingTest, WhatIsThereIsFoundAgainEachTime) {
     Run("namespace -set \":\"");
     Make("transform", "crane");
     Run("camera; cameraMakeNode 3 \"\"; parent camera1_group crane; camera; cameraMakeNode 2 \"\"; parent "
-        "camera2_aim crane");
+        "camera2_aim crane; camera; cameraMakeNode 2 \"\"; camera; parent camera4 camera3_aim");
     MFnDependencyNode(Find("camera1")).setName("eye");
     MFnNumericAttribute number;
     MFnTypedAttribute text;
@@ -41,6 +43,23 @@ TEST_F(MergingTest, WhatIsThereIsFoundAgainEachTime) {
         ASSERT_FALSE(ImportFile(Params::kMerge).error());
         EXPECT_THAT(ListNodes(), ElementsAreArray(nodes)) << round;
         EXPECT_EQ(tavo::GetScene().Write(), before) << round;
+    }
+}
+
+TEST_F(MergingTest, CamerasThatLookAtSomethingAreFoundAgain) {
+    // The host puts them into groups, which the file has not.
+    for (const char* side : {"left", "right"}) {
+        KOzaNode* crane = Add(side);
+        crane->SetNodeAttribute(writer.CreateKOzaNull());
+        KOzaNode* eye = Add("eye", crane);
+        eye->SetNodeAttribute(writer.CreateKOzaCamera());
+        eye->SetTarget(Add("stage", crane));
+    }
+    ASSERT_FALSE(Import(Params::kCreate).error());
+    const std::vector<std::string> nodes = ListNodes();
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_FALSE(ImportFile(Params::kMerge).error());
+        EXPECT_THAT(ListNodes(), ElementsAreArray(nodes)) << round;
     }
 }
 
@@ -59,4 +78,10 @@ TEST_F(MergingTest, RootHelpersComeWhereTheyAreNeededAndOnce) {
                 EXPECT_THAT(ListNodes(), ElementsAre("|Oza_Root transform", "|Oza_Root|ground transform"));
         }
     }
+
+    // What was found stays where it is, and needs none.
+    tavo::GetScene().Clear();
+    MakeSheet("ground");
+    ASSERT_FALSE(ImportFile(Params::kMerge).error());
+    EXPECT_THAT(ListNodes(), ElementsAre("|ground transform"));
 }

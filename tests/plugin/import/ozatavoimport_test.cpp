@@ -33,6 +33,7 @@ TEST_F(OzaTavoImportTest, WithoutMemoryTheOpenSceneStays) {
         const bool isPartly = status.errorString() == sgPartlyImported;
         if (!isImported && !isPartly) {
             ASSERT_EQ(tavo::GetScene().Write(), before) << bytes;
+            ASSERT_THAT(status.errorString().asChar(), HasSubstr("memory")) << bytes;
         }
     }
     EXPECT_NE(tavo::GetScene().Write(), before);
