@@ -7,12 +7,15 @@
 #include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
 
+#include <sys/stat.h>
+
 using namespace ozaplugins_200602;
 using ozaplugins_200602_KBaselib::KStreamOptions;
 using Params = OzaTavoUserParams;
 
 std::unique_ptr<OzaTavoImport> CommandImportBase::smImporter;
 KString CommandImportBase::smFileName;
+std::int64_t CommandImportBase::smFileTime;
 
 namespace {
 
@@ -87,11 +90,19 @@ KStreamOptions* UpdateStreamOptionsFromUserParam(KOzaImporter& importer) {
 
 } // namespace
 
+/// When the file was last written, in nanoseconds; 0 for one that isn't there.
+static std::int64_t GetWritingTime(const char* fileName) {
+    struct stat file = {};
+    return stat(fileName, &file) == 0 ? file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec : 0;
+}
+
 MStatus CommandImportBase::OpenFile(const MString& fileName) {
-    if (smImporter && smFileName == fileName.asChar())
+    const std::int64_t time = GetWritingTime(fileName.asChar());
+    if (smImporter && smFileName == fileName.asChar() && smFileTime == time)
         return MStatus::kSuccess;
     smImporter.reset(new OzaTavoImport);
     smFileName = fileName.asChar();
+    smFileTime = time;
     const MStatus status = smImporter ? smImporter->OpenProject(fileName) : MakeMemoryError();
     if (status.error()) {
         CloseFile();

@@ -4,6 +4,7 @@
 #include "plugin/import/ozatavoimport.h"
 #include "plugin/optioncommands.h"
 
+#include <cstdint>
 #include <memory>
 
 /// What reads files and asks about their takes shares one open file, which OZARead and OZAImport open and
@@ -14,12 +15,15 @@ public:
     static void CloseFile() { smImporter.reset(); }
 
 protected:
-    /// Keeps the file open that is so already. Fails for want of memory alone, and says so.
+    /// Keeps the file open that is so already, unless it was written since. Fails for want of memory alone,
+    /// and says so.
     static MStatus OpenFile(const MString& fileName);
 
     /// Null while no file is open.
     static std::unique_ptr<OzaTavoImport> smImporter;
     static KString smFileName;
+    /// When the open file was last written, in nanoseconds.
+    static std::int64_t smFileTime;
 };
 
 /// "OZAImport -f FILE" brings a file into the host, and answers "Success". "-t INDEX" chooses the take, which

@@ -10,6 +10,7 @@
 #include "plugin/import/ozatavoimport.h"
 #include "plugin/ozatavoutility.h"
 
+#include <algorithm>
 #include <set>
 
 using namespace ozaplugins_200602;
@@ -103,7 +104,8 @@ void OzaTavoMergeNodeMatcher::CollectFileNodes(OzaTavoNode& root) {
         KOzaNode* node = walk.GetNode();
         if (walk.IsWayUp()) {
             parents.pop_back();
-        } else if (node == &root || mImport.IsOzaRootNode(node)) {
+        } else if (node == &root || mImport.IsExcludedOzaRoot(node) ||
+                   (mImport.IsOzaRootNode(node) && node->GetChildCount() > 0)) {
             parents.push_back(parents.back());
         } else {
             auto* record = static_cast<OzaTavoNode*>(node);
@@ -121,6 +123,13 @@ static bool IsOfHost(const MDagPath& path, const MString& name) {
            (path.hasFn(MFn::kCamera) && OzaTavoUtility::IsCameraNameReserved(name.asChar()));
 }
 
+static bool HasNodesBelow(const MDagPath& path) {
+    for (unsigned i = 0; i < path.childCount(); ++i)
+        if (path.child(i).hasFn(MFn::kTransform))
+            return true;
+    return false;
+}
+
 void OzaTavoMergeNodeMatcher::CollectHostNodes() {
     // The way down to the current node, with the parent that each node is for those below.
     KSdkVector<std::pair<MDagPath, int>> way;
@@ -135,7 +144,7 @@ void OzaTavoMergeNodeMatcher::CollectHostNodes() {
         const int parent = way.empty() ? -1 : way.back().second;
 
         const MString name = MFnDependencyNode(path.node()).name();
-        const bool isHelper = mImport.IsOzaRootName(name.asChar());
+        const bool isHelper = mImport.IsOzaRootName(name.asChar()) && HasNodesBelow(path);
         if (!isHelper)
             mHostNodes.push_back({name.asChar(), parent, path.node().hasFn(MFn::kLookAt),
                                   !IsOfHost(path, name), nullptr, path});
@@ -153,17 +162,23 @@ public:
         KSdkVector<int> numbers, asParents;
         for (const ComparedNode& node : nodes) {
             const int parent =
-                node.Parent < 0 || mComparison == eNameAlone ? -1 : asParents[std::size_t(node.Parent)];
+                node.Parent < 0 || IsByName(mComparison) ? -1 : asParents[std::size_t(node.Parent)];
             numbers.push_back(Find(parent, node.Name));
-            int asParent = numbers.back();
-            if (mComparison == eParentsLoosely)
-                asParent =
-                    node.IsCameraGroup ? parent : Find(parent, node.Name.Mid(node.Name.ReverseFind(':') + 1));
-            asParents.push_back(asParent);
+            if (mComparison == eFoundParents && node.Pair >= 0)
+                asParents.push_back(Find(-2 - node.Pair, {}));
+            else if (mComparison == eParentsLoosely)
+                asParents.push_back(node.IsCameraGroup
+                                        ? parent
+                                        : Find(parent, node.Name.Mid(node.Name.ReverseFind(':') + 1)));
+            else
+                asParents.push_back(numbers.back());
         }
         return numbers;
     }
     std::size_t GetCount() const { return mNumbers.size(); }
+    static bool IsByName(EComparison comparison) {
+        return comparison == eUniqueName || comparison == eNameAlone;
+    }
 
 private:
     int Find(int parent, const KString& name) {
@@ -182,11 +197,15 @@ void OzaTavoMergeNodeMatcher::Match(EComparison comparison) {
     KSdkVector<KSdkVector<ComparedNode*>> namesakes(numbers.GetCount());
     for (std::size_t i = mFileNodes.size(); i-- > 0;)
         namesakes[std::size_t(fileNumbers[i])].push_back(&mFileNodes[i]);
+    KSdkVector<int> hostCounts(numbers.GetCount());
+    for (const int number : hostNumbers)
+        ++hostCounts[std::size_t(number)];
 
     for (std::size_t i = 0; i < mHostNodes.size(); ++i) {
         KSdkVector<ComparedNode*>& candidates = namesakes[std::size_t(hostNumbers[i])];
         // The name alone tells nothing where the file has several of it.
-        if (!mHostNodes[i].IsWaiting || (comparison == eNameAlone && candidates.size() > 1))
+        if (!mHostNodes[i].IsWaiting || (NodeNumbers::IsByName(comparison) && candidates.size() > 1) ||
+            (comparison == eUniqueName && hostCounts[std::size_t(hostNumbers[i])] > 1))
             continue;
         while (!candidates.empty() && !candidates.back()->IsWaiting)
             candidates.pop_back();
@@ -194,6 +213,7 @@ void OzaTavoMergeNodeMatcher::Match(EComparison comparison) {
             continue;
         Bind(*candidates.back()->Record, mHostNodes[i].Path);
         candidates.back()->IsWaiting = mHostNodes[i].IsWaiting = false;
+        candidates.back()->Pair = mHostNodes[i].Pair = int(i);
     }
 }
 
@@ -219,7 +239,10 @@ void OzaTavoMergeNodeMatcher::MatchRootHelpers(OzaTavoNode& root) {
 void OzaTavoMergeNodeMatcher::Apply(OzaTavoNode& root) {
     CollectFileNodes(root);
     CollectHostNodes();
-    for (const EComparison comparison : {eParents, eParentsLoosely, eNameAlone})
-        Match(comparison);
+    for (const EComparison comparison :
+         {eParents, eParentsLoosely, eUniqueName, eFoundParents, eNameAlone, eFoundParents})
+        if (std::any_of(mFileNodes.begin(), mFileNodes.end(),
+                        [](const auto& node) { return node.IsWaiting; }))
+            Match(comparison);
     MatchRootHelpers(root);
 }

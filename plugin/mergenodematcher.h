@@ -7,8 +7,10 @@
 
 /// Finds the nodes of the open scene that those of a file stand for when an import merges the two.
 ///
-/// Nodes go by their names. Where several bear one name, their parents' names decide. Root helpers, camera
-/// groups and the parents' namespaces don't count there: an import may have added or dropped them.
+/// Nodes go by their names. Where several bear one name, their parents' names decide, up to one that was
+/// found, since the user may have put it elsewhere. Root helpers, camera groups and the parents' namespaces
+/// don't count there: an import may have added or dropped them. A root helper with nothing below it is a node
+/// like any other.
 ///
 /// A node that was found has the path of its host node, its camera or light, and the attributes that hold its
 /// user properties.
@@ -25,8 +27,17 @@ private:
     template <typename T> using KSdkVector = ozaplugins_200602::KSdkVector<T>;
 
     /// What the nodes of both sides are compared by.
-    /// Loosely, namespaces of parents and groups of cameras don't count.
-    enum EComparison { eParents, eParentsLoosely, eNameAlone };
+    enum EComparison {
+        eParents,
+        /// Namespaces of parents and groups of cameras don't count.
+        eParentsLoosely,
+        /// The name, where each side has it once.
+        eUniqueName,
+        /// The parents up to one that was found.
+        eFoundParents,
+        /// The name, where the file has it once.
+        eNameAlone,
+    };
 
     /// A node of either side.
     struct ComparedNode {
@@ -39,6 +50,8 @@ private:
         /// One of the two.
         OzaTavoNode* Record;
         MDagPath Path;
+        /// Equal for a node and its counterpart; -1 while there is none.
+        int Pair = -1;
     };
     class NodeNumbers;
 

@@ -14,6 +14,9 @@ inline constexpr char kTarnselAttribute[] = "tarnselTypeID";
 void QmSetTarnselID(const MObject& node, int id);
 int QmGetTarnselID(const MObject& node);
 
+/// Stands for an empty text in files, whose lists keep none.
+inline constexpr char kEmptyText[] = "dummy";
+
 /// The record of a host node, when it is the root or stands below it; else null.
 OzaTavoNode* GetOzaNodeFromDagPath(OzaTavoNode* root, const MDagPath* path);
 

@@ -97,9 +97,8 @@ static void SetNumber(KOzaUserProperty& property, const MPlug& plug, const MFnNu
         property.SetMaxLimit(limit);
 }
 
-/// Lists keep no empty text.
 static void AddText(KOzaUserProperty& property, const MString& text) {
-    property.AddListValueString(text.length() > 0 ? text.asChar() : "dummy");
+    property.AddListValueString(text.length() > 0 ? text.asChar() : kEmptyText);
 }
 
 /// A text is an enumeration of one.

@@ -179,8 +179,9 @@ void OzaTavoImport::SetDeferredTexts() {
     for (const DeferredText& deferred : mDeferredTexts) {
         MString plugName;
         OzaTavoUtility::GetPlugUniqueName(deferred.Plug, plugName);
+        const KString text = deferred.Text == kEmptyText ? KString() : deferred.Text;
         MGlobal::executeCommand("setAttr " + QuoteText(plugName) + " -type \"string\" " +
-                                QuoteText(deferred.Text.ToChars()));
+                                QuoteText(text.ToChars()));
     }
 }
 

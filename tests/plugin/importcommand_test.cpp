@@ -33,13 +33,13 @@ protected:
     }
     static std::string Quote(const std::filesystem::path& name) { return tavo::QuoteText(name.string()); }
 
-    /// A file with two takes, the second of which lasts from 1 to 3 seconds.
-    void WriteTakes() const {
+    /// A file with some takes. "Run" lasts from 1 to 3 seconds, the others to 2.
+    void WriteTakes(std::initializer_list<const char*> names = {"Walk", "Run"}) const {
         KOzaSdkManager manager;
         KOzaScene* scene = manager.CreateKOzaScene();
         KOzaNode* node = manager.CreateKOzaNode("Arm");
         scene->GetRootNode()->AddChild(node);
-        for (const char* name : {"Walk", "Run"}) {
+        for (const char* name : names) {
             scene->CreateTake(name);
             KOzaTakeInfo info;
             info.mName = info.mImportName = name;
@@ -53,7 +53,7 @@ protected:
             curve->KeyInsertValue(start, 0);
             curve->KeyInsertValue(stop, 5);
         }
-        scene->SetCurrentTake("Walk");
+        scene->SetCurrentTake(*names.begin());
         KOzaExporter* exporter = manager.CreateKOzaExporter();
         exporter->Initialize(file.c_str());
         ASSERT_TRUE(exporter->Export(*scene)) << exporter->GetLastErrorString();
@@ -208,4 +208,18 @@ TEST_F(ImportCommandTest, TheWindowShowsTakesAndOptionsAndItsButtonImports) {
     Run("pressButton OZACANCELBUTTON");
     EXPECT_THAT(Run("window -ex OZAIMPORTWINDOW"), ElementsAre("0"));
     EXPECT_EQ(tavo::GetScene().Write(), before);
+}
+
+TEST_F(ImportCommandTest, AFileThatWasWrittenSinceIsReadAnew) {
+    const std::string import = "OZAImport -f " + Quote(file);
+    WriteTakes({"Walk"});
+    Run("OZARead -f " + Quote(file));
+    WriteTakes({"Run"});
+    Run(import);
+    EXPECT_EQ(tavo::GetScene().maxTime, 3);
+
+    Run("OZAImportShowUI -v true; " + import);
+    WriteTakes({"Walk"});
+    Run("pressButton OZATAVOBUTTON");
+    EXPECT_EQ(tavo::GetScene().maxTime, 2);
 }

@@ -35,10 +35,14 @@ TEST_F(MergingTest, WhatIsThereIsFoundAgainEachTime) {
     for (const char* name : {"visibility1", "speed"})
         MFnDependencyNode(Find("crane")).addAttribute(number.create(name, name, MFnNumericData::kDouble));
     MFnDependencyNode(Find("crane")).addAttribute(text.create("note", "note", MFnData::kString));
+    Run("setAttr crane.note -type \"string\" \"\"");
 
     GoRound();
     const std::vector<std::string> nodes = ListNodes();
     const std::string before = tavo::GetScene().Write();
+    MString note;
+    FindPlug("crane", "note").getValue(note);
+    EXPECT_EQ(note, "");
     for (int round = 0; round < 3; ++round) {
         ASSERT_FALSE(ImportFile(Params::kMerge).error());
         EXPECT_THAT(ListNodes(), ElementsAreArray(nodes)) << round;
@@ -61,6 +65,44 @@ TEST_F(MergingTest, CamerasThatLookAtSomethingAreFoundAgain) {
         ASSERT_FALSE(ImportFile(Params::kMerge).error());
         EXPECT_THAT(ListNodes(), ElementsAreArray(nodes)) << round;
     }
+}
+
+TEST_F(MergingTest, NodesAreFoundWhereTheUserPutThem) {
+    const auto makeSide = [this](const std::string& side) {
+        Make("transform", side.c_str());
+        Make("joint", "Arm", side.c_str());
+        Make("joint", "Hand", (side + "|Arm").c_str());
+    };
+    const auto getHeight = [](const char* name) { return FindPath(name).inclusiveMatrix()[3][1]; };
+    makeSide("right");
+    Run("setAttr Hand.translateY 7");
+    Export();
+    tavo::GetScene().Clear();
+    Make("transform", "people");
+    // An empty root helper stays the only one, too.
+    Make("transform", "Oza_Root");
+    for (const char* side : {"left", "right"}) {
+        makeSide(side);
+        Run(std::string("parent ") + side + " people");
+    }
+    const std::vector<std::string> nodes = ListNodes();
+
+    // One file has one side, the other both, which stood elsewhere.
+    ASSERT_FALSE(ImportFile().error());
+    EXPECT_THAT(ListNodes(), ElementsAreArray(nodes));
+    EXPECT_EQ(getHeight("left|Arm|Hand"), 0);
+    EXPECT_EQ(getHeight("right|Arm|Hand"), 7);
+
+    Run("setAttr \"left|Arm|Hand.translateY\" 5");
+    Export();
+    Run("setAttr \"left|Arm|Hand.translateY\" 0");
+    Make("transform", "town");
+    for (const char* side : {"left", "right"})
+        Run(std::string("parent ") + side + " town");
+    const std::vector<std::string> moved = ListNodes();
+    ASSERT_FALSE(ImportFile().error());
+    EXPECT_THAT(ListNodes(), ElementsAreArray(moved));
+    EXPECT_EQ(getHeight("left|Arm|Hand"), 5);
 }
 
 TEST_F(MergingTest, RootHelpersComeWhereTheyAreNeededAndOnce) {
