@@ -3,16 +3,21 @@
 // walk.amc walk.c3d, or written beside them.
 
 #include "kbaselib/kpath.h"
+#include "kfcurve/kfcurvedistances.h"
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/kozaimporter.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozaglobaltimesettings.h"
 #include "ozafilesdk/scene/kozascene.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <map>
 
 using namespace ozaplugins_200602;
+using namespace ozaplugins_200602_KFCurve;
 
 /// Prints what the importer or exporter has to say, and answers whether it did its work.
 static bool Report(KOzaIO& io, bool isDone) {
@@ -55,6 +60,35 @@ static bool Read(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept)
     return isRead;
 }
 
+/// The most common distance between two keys that place or turn something; 0 when there is none. The shortest
+/// would not do: beside steps and at the end, keys may lie a few ticks apart.
+static KTime GetKeyPeriod(KOzaScene& scene) {
+    std::map<KTime, int> counts{{KTime(), 0}};
+    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
+        for (const char* channel : {"T", "R"}) {
+            for (const char* axis : {"X", "Y", "Z"}) {
+                const KFCurve* curve = node->GetCurrentTakeNode()->GetKFCurve("Transform", channel, axis);
+                for (int i = 1; curve && i < curve->KeyGetCount(); ++i)
+                    ++counts[curve->KeyGetTime(i) - curve->KeyGetTime(i - 1)];
+            }
+        }
+    }
+    return std::ranges::max_element(counts, {}, &std::pair<const KTime, int>::second)->first;
+}
+
+/// Takes the rate of the motion file that was read, or else that of the scene. Recordings also have rates
+/// that no scene can tell, but their keys do.
+static void ChooseRate(KOzaScene& scene, const KStreamOptionsMotion& kept, KStreamOptionsMotion& options) {
+    if (kept.GetFrameCount() > 0) {
+        options.SetTimeMode(kept.GetTimeMode(), kept.GetFrameRate());
+        return;
+    }
+    options.SetTimeMode(scene.GetGlobalTimeSettings().GetTimeMode(), 0.0);
+    const KTime period = GetKeyPeriod(scene);
+    if (period > KTime() && period < options.GetFramePeriod())
+        options.SetTimeMode(KTime::eModeGlobal, 1.0 / period.GetSecondDouble());
+}
+
 /// Writers of motion take the selected nodes, in the frames that the options say: here all nodes but the one
 /// that an import hangs them on, and the current take.
 static void ChooseMotion(KOzaScene& scene, const KStreamOptionsMotion& kept, KStreamOptionsMotion& options) {
@@ -65,14 +99,13 @@ static void ChooseMotion(KOzaScene& scene, const KStreamOptionsMotion& kept, KSt
     if (first && (first->GetOpticalReference() || KString(first->GetName()).Find(":reference") >= 0))
         first->SetSelected(false, false);
 
-    if (kept.GetFrameCount() > 0)
-        options.SetTimeMode(kept.GetTimeMode(), kept.GetFrameRate());
-    else
-        options.SetTimeMode(scene.GetGlobalTimeSettings().GetTimeMode(), 0.0);
+    ChooseRate(scene, kept, options);
+    options.SetFrameCount(1);
     if (const KOzaTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName())) {
         const KTime start = take->mLocalTimeSpan.GetStart(), stop = take->mLocalTimeSpan.GetStop();
+        const KTime period = options.GetFramePeriod();
         options.SetStart(start);
-        options.SetFrameCount(static_cast<int>(((stop - start) / options.GetFramePeriod()).GetTicks()) + 1);
+        options.SetFrameCount(GetSampleCount(start, stop + period / KTime(2), period));
     }
     options.SetASFScene(kept.GetASFScene(), false);
 }
@@ -98,6 +131,9 @@ static bool Write(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept
     KStreamOptionsMotion* motion = GetMotionOptions(options);
     if (motion)
         ChooseMotion(scene, kept, *motion);
+    // Of a recording, scene files keep the rate, too.
+    else if (kept.GetFrameCount() > 0 && kept.GetTimeMode() != KTime::eModeGlobal)
+        scene.GetGlobalTimeSettings().SetTimeMode(kept.GetTimeMode());
     const bool isWritten = Report(*exporter, exporter->Export(scene, motion));
     if (motion)
         Keep(kept, *motion);

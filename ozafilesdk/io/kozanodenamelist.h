@@ -16,7 +16,7 @@ bool ListFaultyNodeNames(KOzaNode* root, KString& message, IsAtFault isAtFault) 
     std::basic_string<char, std::char_traits<char>, KSdkAllocator<char>> names;
     for (KOzaNodeWalk walk(root); KOzaNode* node = walk.NextNode();)
         if (isAtFault(node->GetName()))
-            names.append("\n    ").append(node->GetName());
+            names.append("\n    ").append(node->GetNameWithoutNameSpacePrefix());
     message += names.c_str();
     return names.empty();
 }

@@ -10,8 +10,12 @@ bool KOzaFileAdaptiveOptics::ReadHeader(int& markerCount, KTime& start, int& fra
     while (!ReadWord("frames"))
         if (!NextLine())
             return false;
-    return ReadCount(frameCount) && ReadWord("markers") && ReadCount(markerCount) && ReadWord("Hz") &&
-           ReadWord("=") && GetDouble(frameRate, 1.0) && frameRate > 0.0;
+    const bool isRead = ReadCount(frameCount) && ReadWord("markers") && ReadCount(markerCount) &&
+                        ReadWord("Hz") && ReadWord("=") && GetDouble(frameRate, 1.0) && frameRate > 0.0;
+    // Without markers, frames have no lines, and a file may claim any number of them.
+    if (isRead && markerCount == 0)
+        frameCount = 0;
+    return isRead;
 }
 
 bool KOzaFileAdaptiveOptics::ReadCount(int& count) {

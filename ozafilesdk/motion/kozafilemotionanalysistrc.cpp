@@ -128,36 +128,56 @@ bool KOzaFileMotionAnalysisTrc::ReadUnits(double& scaleFactor) {
 bool KOzaFileMotionAnalysisTrc::ReadAnimationHeader(KSdkVector<KString>& names, bool) {
     if (!NextLine() || !ReadWord("Frame#") || !ReadWord("Time"))
         return false;
+    const int namedCount = ReadNames(names);
     for (std::size_t i = 0; i < names.size(); ++i) {
         KString& name = names[i];
-        if (!ReadNextWord(name))
-            return false;
         std::replace(name.Buffer(), name.Buffer() + name.GetLen(), ' ', '_');
-        if (name.Find("Unnamed") >= 0)
+        if (name.IsEmpty() || name.Find("Unnamed") >= 0)
             name = KString("*Unnamed_") + static_cast<int>(i + 1);
     }
+    return ReadColumns() >= 3 * namedCount;
+}
 
-    NextLine();
-    for (std::size_t i = 0; i < 3 * names.size(); ++i) {
-        KString column;
-        if (!ReadNextWord(column) || kToLower(column[0]) != "xyz"[i % 3])
+/// Goes on to the line of the columns, and answers how many names stand before it.
+int KOzaFileMotionAnalysisTrc::ReadNames(KSdkVector<KString>& names) {
+    const char* delimiters = SetStringDel("\t\r\n");
+    std::size_t count = 0;
+    while (count < names.size() && ReadName(names[count]))
+        ++count;
+    SetStringDel(delimiters);
+    if (count == names.size())
+        NextLine();
+    return static_cast<int>(count);
+}
+
+/// The next name of this line or of those that follow, up to the columns.
+bool KOzaFileMotionAnalysisTrc::ReadName(KString& name) {
+    while (!GetString(name))
+        if (!NextLine() || IsAtColumns())
             return false;
-    }
     return true;
 }
 
-/// The next word of this line or of those that follow.
-bool KOzaFileMotionAnalysisTrc::ReadNextWord(KString& word) {
-    while (!GetString(word))
-        if (!NextLine())
-            return false;
-    return true;
+bool KOzaFileMotionAnalysisTrc::IsAtColumns() const {
+    const char* rest = GetRestOfLine();
+    for (const char* column : {"X1", "Y1", "Z1"})
+        rest = Strip(CmpTok(rest, {column}));
+    return rest;
+}
+
+/// Goes on to the first frame, and answers how many columns stand before it. They must be X, Y and Z in turn.
+std::int64_t KOzaFileMotionAnalysisTrc::ReadColumns() {
+    std::int64_t count = 0;
+    const auto isNext = [&count](char letter) { return kToLower(letter) == "xyz"[count % 3]; };
+    for (char letter; PeakChar(letter) && isNext(letter); NextLine())
+        for (KString column; GetString(column) && isNext(column[0]);)
+            ++count;
+    return count;
 }
 
 bool KOzaFileMotionAnalysisTrc::ReadAnimationFrame(KArrayTemplate<KOzaVector4>& samples, int markerCount,
                                                    KTime& time, int& counter, KTime, bool) {
-    if (!NextLine())
-        return false;
+    // Only this line has told where the columns end, so it is there already.
     FrameLine line(GetRestOfLine());
     double number, seconds;
     if (!line.Read(number) || std::isnan(number) || !line.Next() || !line.Read(seconds) ||
@@ -174,6 +194,7 @@ bool KOzaFileMotionAnalysisTrc::ReadAnimationFrame(KArrayTemplate<KOzaVector4>& 
             seenCount = samples.GetCount();
     }
     samples.SetCount(std::min(samples.GetCount(), std::max(seenCount, markerCount)));
+    NextLine();
     return true;
 }
 

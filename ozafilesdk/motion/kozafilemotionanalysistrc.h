@@ -2,13 +2,15 @@
 
 #include "ozafilesdk/motion/kozamarkertextfile.h"
 
+#include <cstdint>
+
 namespace ozaplugins_200602 {
 
 /// A TRC file: a table whose fields are separated by tabs, since names have spaces. A marker that was not
-/// seen has empty fields.
+/// seen has empty fields. The last markers may have no names yet, and then the header need not count them.
 class KOzaFileMotionAnalysisTrc : public KOzaMarkerTextFile {
 public:
-    KOzaFileMotionAnalysisTrc() : KOzaMarkerTextFile("TRC", "\t\r\n", "", true, false) {}
+    KOzaFileMotionAnalysisTrc() : KOzaMarkerTextFile("TRC", " \t\r\n", "", true, false) {}
 
     bool ReadHeader(int& markerCount, KTime& start, int& frameCount, double& frameRate,
                     double& scaleFactor) override;
@@ -24,7 +26,10 @@ public:
 
 private:
     bool ReadUnits(double& scaleFactor);
-    bool ReadNextWord(KString& word);
+    int ReadNames(KSdkVector<KString>& names);
+    bool ReadName(KString& name);
+    bool IsAtColumns() const;
+    std::int64_t ReadColumns();
 };
 
 } // namespace ozaplugins_200602

@@ -13,12 +13,12 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 
-/// For whatever failed and did not say why. Answers false.
-bool KOzaMotionReader::Fail(EError error) {
+/// For content that could not be read: sees to it that there is a reason. Answers false.
+bool KOzaMotionReader::FailCorrupted() {
     if (OzaSdkIsMemoryLow())
-        mError.SetLastError(eUnidentifiedError, "Out of memory");
+        Fail(eUnidentifiedError, "Out of memory");
     else if (mError.GetLastErrorID() < 0)
-        mError.SetLastErrorID(error);
+        Fail(eFileCorrupted);
     return false;
 }
 
@@ -30,7 +30,7 @@ KStreamOptionsMotion* KOzaMotionReader::GetReadOptions(bool) {
     }
     KStreamOptionsMotion* options = KStreamOptionsMotionCreate();
     if (!options || !kWithoutMemory(false, [&] { return ReadOptions(*options); })) {
-        Fail(eFileCorrupted);
+        FailCorrupted();
         if (options)
             options->Destroy();
         return nullptr;
@@ -52,7 +52,7 @@ bool KOzaMotionReader::Read(KOzaScene& scene, KStreamOptions* options) {
     KOzaUnfinishedRead unfinished(scene);
     const bool isRead = kWithoutMemory(false, [&] { return ReadMotion(scene, motionOptions); });
     if (!isRead || !unfinished.Finish())
-        return Fail(eFileCorrupted);
+        return FailCorrupted();
     // This could not be taken back.
     if (mSceneTimeMode != KTime::eModeGlobal)
         scene.GetGlobalTimeSettings().SetTimeMode(mSceneTimeMode);
@@ -63,6 +63,11 @@ bool KOzaMotionReader::CanHold(std::int64_t numberCount) const {
     struct stat facts;
     // Each has a digit and, but for the last one, something behind it.
     return stat(mFileName, &facts) == 0 && numberCount <= (std::int64_t(facts.st_size) + 1) / 2;
+}
+
+bool KOzaMotionReader::FailAfterFrames(int readCount, int promisedCount) {
+    return Fail(eFileCorrupted, KString("Only ") + readCount + " of the " + promisedCount +
+                                    " frames that the file promises can be read");
 }
 
 bool KOzaMotionReader::CheckNames(KOzaNode* root, const KStreamOptionsMotion& options) {

@@ -40,6 +40,9 @@ protected:
     /// Whether a text file is long enough for so many numbers. Ask before making room for what it claims.
     bool CanHold(std::int64_t numberCount) const;
 
+    /// Leaves as the reason that a file has fewer frames than it promises. Always false.
+    bool FailAfterFrames(int readCount, int promisedCount);
+
     /// Whether all names of a tree differ. If not, the user hears which.
     bool CheckNames(KOzaNode* root, const KStreamOptionsMotion& options);
     /// Adds a text to the message, and shows it under "Error" or "Warning".
@@ -52,7 +55,7 @@ protected:
     KTime::ETimeMode mSceneTimeMode = KTime::eModeGlobal;
 
 private:
-    bool Fail(EError error);
+    bool FailCorrupted();
 };
 
 /// The same with the open file, of the class that takes the format apart.

@@ -36,6 +36,8 @@ bool KOzaMotionWriter::Write(KOzaScene& scene, KStreamOptions* options) {
     if (!options || !options->Is(KStreamOptionsMotion::ClassId))
         return Fail(eStreamOptionsNotSet);
     auto& motionOptions = static_cast<KStreamOptionsMotion&>(*options);
+    if (motionOptions.GetFrameCount() == 0 && !IsWholeWithoutFrames())
+        return Fail(eStreamOptionsNotSet, "The options have no frames");
     MakeFramesUsable(motionOptions);
     ForgetPlaces(scene.GetRootNode());
 
@@ -75,6 +77,8 @@ KOzaNodeSampler KOzaMotionWriter::SampleSelectedNodes(KOzaScene& scene, const KS
 }
 
 bool KOzaMotionWriter::CheckMarkerCount(const KOzaNodeSampler& sampler) {
+    if (sampler.GetCount() == 0)
+        return Fail(eFileNotCreated, "No nodes are selected");
     return sampler.GetCount() <= kMostMarkers ||
            Fail(eUnidentifiedError, KString("More than ") + kMostMarkers + " markers");
 }
@@ -120,11 +124,6 @@ bool KOzaMotionWriter::CheckWrittenNames(const KSdkVector<KString>& names, const
 bool KOzaMotionWriter::Refuse(const KStreamOptionsMotion& options, const KString& text) {
     options.MessageCallback2("Error", text, "OK", nullptr, nullptr, 0);
     return Fail(eUnidentifiedError, text);
-}
-
-bool KOzaMotionWriter::Fail(EError error, const char* message) {
-    mError.SetLastError(error, message ? message : mError.GetErrorString(error));
-    return false;
 }
 
 } // namespace ozaplugins_200602

@@ -16,7 +16,8 @@ public:
     using KOzaWriter::KOzaWriter;
 
     KStreamOptionsMotion* GetWriteOptions() override;
-    /// With true, the file is complete and in its place.
+    /// With true, the file is complete and in its place. New options have no frames, which most formats can't
+    /// do without: set them before.
     bool Write(KOzaScene& scene, KStreamOptions* options) override;
 
     // These formats ask for no other names or forms.
@@ -30,6 +31,9 @@ protected:
     /// Prints all of the file. False without an error of its own leaves error 5.
     virtual bool WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) = 0;
 
+    /// Whether a file of the format is whole without frames.
+    virtual bool IsWholeWithoutFrames() const { return false; }
+
     /// Has the curves of a tree tell all of its motion, whatever its pivots and limits do.
     static void BakeAnimation(KOzaNode& root, const KStreamOptionsMotion& options);
 
@@ -37,7 +41,7 @@ protected:
     /// references of markers. Places are seen from the scene's only branch unless the options ask for the
     /// world.
     KOzaNodeSampler SampleSelectedNodes(KOzaScene& scene, const KStreamOptionsMotion& options);
-    /// Whether a file may have so many markers. If not, that is the reason.
+    /// Whether there are markers, and no more than a file may have. If not, that is the reason.
     bool CheckMarkerCount(const KOzaNodeSampler& sampler);
 
     /// For formats of one figure: the first node to write, with its animation baked. Null leaves an error:
@@ -52,9 +56,6 @@ protected:
                            const char* signs, const KStreamOptionsMotion& options);
     /// Shows a text under "Error" and fails with it.
     bool Refuse(const KStreamOptionsMotion& options, const KString& text);
-
-    /// Leaves an error and answers false.
-    bool Fail(EError error, const char* message = nullptr);
 
     KOzaOutputFile mOutput;
 

@@ -18,7 +18,7 @@ bool KOzaReaderAcclaimAmc::ReadOptions(KStreamOptionsMotion& options) {
 bool KOzaReaderAcclaimAmc::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& options) {
     KObject* object = options.GetASFScene();
     if (!object || !object->Is(KOzaAsfScene::ClassId))
-        return KOzaReader::Fail(eStreamOptionsNotSet, "An AMC file needs the skeleton of its ASF file");
+        return Fail(eStreamOptionsNotSet, "An AMC file needs the skeleton of its ASF file");
     auto& skeleton = static_cast<KOzaAsfScene&>(*object);
 
     KOzaAsfScene::Curves curves;

@@ -29,6 +29,7 @@ bool KOzaReaderBiovision::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& opt
     const KString takeName = GetMotionTakeName(mFileName);
     KOzaNode* reference = mManager.CreateKOzaNode("Model::BVH:reference");
     const KSdkVector<KOzaNode*> nodes = CreateNodes(*reference, takeName);
+    MakeReferenceNameUnique(*reference);
     if (OzaSdkIsMemoryLow() || !CheckNames(reference, options) || !ReadFrames(nodes, options))
         return false;
     AddFigure(scene, *reference, options);
@@ -90,7 +91,7 @@ bool KOzaReaderBiovision::ReadFrames(const KSdkVector<KOzaNode*>& nodes,
 
     for (JointMotion& motion : motions)
         motion.End();
-    return frame == frameCount;
+    return frame == frameCount || FailAfterFrames(frame, mFile->GetFrameCount());
 }
 
 /// For the joints that have channels, in their order.

@@ -52,10 +52,8 @@ bool KOzaReaderLumivexMov::ReadOptions(KStreamOptionsMotion& options) {
 
 bool KOzaReaderLumivexMov::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& options) {
     const Groups groups = GetChannelGroups(options);
-    if (groups.empty()) {
-        mError.SetLastError(eUnidentifiedError, "No animation to import.");
-        return false;
-    }
+    if (groups.empty())
+        return Fail(eUnidentifiedError, "No animation to import.");
     int columnCount;
     Rows rows;
     if (!mFile->GetColumnCount(columnCount) || !ReadRows(options, columnCount, rows))

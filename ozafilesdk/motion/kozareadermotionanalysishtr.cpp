@@ -31,6 +31,7 @@ bool KOzaReaderMotionAnalysisHtr::ReadMotion(KOzaScene& scene, KStreamOptionsMot
     const KString takeName = GetMotionTakeName(mFileName);
     KOzaNode* reference = mManager.CreateKOzaNode("Model::HTR:reference");
     CreateNodes(*reference, takeName);
+    MakeReferenceNameUnique(*reference);
     if (OzaSdkIsMemoryLow() || !CheckNames(reference, options) || !ReadFrames(options))
         return false;
     StoreRestPose(scene, GetFigureHolder(scene, *reference, options));
@@ -147,11 +148,11 @@ bool KOzaReaderMotionAnalysisHtr::ReadSegmentFrames(const KOzaHtrSegment& segmen
         part.End();
         part.Clean();
     }
-    if (frame < frameCount)
-        return false;
-    while (frame < mFile->GetFrameCount() && mFile->SkipFrame())
-        ++frame;
-    return frame == mFile->GetFrameCount();
+    const int promisedCount = mFile->GetFrameCount();
+    if (frame == frameCount)
+        while (frame < promisedCount && mFile->SkipFrame())
+            ++frame;
+    return frame == promisedCount || FailAfterFrames(frame, promisedCount);
 }
 
 // The rest pose.

@@ -65,8 +65,6 @@ bool KOzaReaderMotionBase::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& op
     Header header;
     if (!ReadHeader(header))
         return false;
-    if (header.MarkerCount == 0)
-        return true;
     options.SetFrameCount(std::min(options.GetFrameCount(), header.FrameCount));
 
     KSdkVector<KString> names(header.MarkerCount);
@@ -75,6 +73,8 @@ bool KOzaReaderMotionBase::ReadMotion(KOzaScene& scene, KStreamOptionsMotion& op
         return false;
     while (static_cast<int>(names.size()) < frames.GetMarkerCount())
         names.push_back(KString("*Unnamed_") + static_cast<int>(names.size() + 1));
+    if (names.empty())
+        return true;
 
     const KString takeName = GetMotionTakeName(mFileName);
     KOzaNode* reference = CreateNodes(names, takeName, options);
@@ -111,8 +111,9 @@ bool KOzaReaderMotionBase::ReadFrames(const Header& header, const KStreamOptions
         options.ProgressCallback(nullptr, "Reading animation frames", 50.0f * i / frameCount);
         samples.Empty();
         KTime time;
-        if (!mFile->ReadAnimationFrame(samples, header.MarkerCount, time, counter, period, isZeroOccluded) ||
-            samples.GetCount() > kMostMarkers || OzaSdkIsMemoryLow())
+        if (!mFile->ReadAnimationFrame(samples, header.MarkerCount, time, counter, period, isZeroOccluded))
+            return FailAfterFrames(i, header.FrameCount);
+        if (samples.GetCount() > kMostMarkers || OzaSdkIsMemoryLow())
             return false;
         frames.Add(samples, header.ScaleFactor);
     }

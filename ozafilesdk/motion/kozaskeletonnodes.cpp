@@ -1,6 +1,7 @@
 #include "ozafilesdk/motion/kozaskeletonnodes.h"
 
 #include "kbaselib/kgeometry.h"
+#include "kbaselib/kname.h"
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/motion/kozamotionkeys.h"
 #include "ozafilesdk/nodes/kozareference.h"
@@ -95,6 +96,13 @@ void SetBoneEnd(KOzaNode& node) {
     KOzaLimitsUtilities limits(node.GetLimits());
     limits.SetAuto(KOzaLimitsUtilities::eRotation, false);
     limits.SetAxisLength(0.0);
+}
+
+void MakeReferenceNameUnique(KOzaNode& reference) {
+    const KString name = reference.GetName();
+    if (reference.FindChild(name))
+        reference.SetInitialName(
+            name + kFindFreeNumber([&](int number) { return reference.FindChild(name + number); }));
 }
 
 KOzaNode& GetFigureHolder(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options) {

@@ -35,6 +35,10 @@ void SetBone(KOzaNode& node, const KgeRMatrix& axes, double length);
 /// Marks the end of a bone, which does not turn.
 void SetBoneEnd(KOzaNode& node);
 
+/// Gives the node above a new figure a name that none below it has. Figures that were written with such a
+/// node bring its name.
+void MakeReferenceNameUnique(KOzaNode& reference);
+
 /// What a new figure will hang on: its reference node, or, when the options ask for none, the scene's root.
 KOzaNode& GetFigureHolder(KOzaScene& scene, KOzaNode& reference, const KStreamOptionsMotion& options);
 /// Brings the figure into the scene. Whoever hears of that may destroy it.

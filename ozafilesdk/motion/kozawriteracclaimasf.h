@@ -18,6 +18,7 @@ protected:
     KOzaFileAcclaimAsf* CreateFileObject(const char* fileName) override;
     void SetWriteOptions(KStreamOptionsMotion& options) override;
     bool WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) override;
+    bool IsWholeWithoutFrames() const override { return true; }
 };
 
 } // namespace ozaplugins_200602

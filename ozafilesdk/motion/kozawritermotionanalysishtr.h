@@ -18,6 +18,7 @@ protected:
     KOzaFileMotionAnalysisHtr* CreateFileObject(const char* fileName) override;
     void SetWriteOptions(KStreamOptionsMotion& options) override;
     bool WriteMotion(KOzaScene& scene, KStreamOptionsMotion& options) override;
+    bool IsWholeWithoutFrames() const override { return true; }
 
 private:
     /// A joint in its base position, in millimetres and seen from the joint above.

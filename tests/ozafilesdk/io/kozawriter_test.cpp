@@ -77,7 +77,7 @@ TEST_F(KOzaWriterTest, ListsNamesWithWhiteSpace) {
     CreateNode("Toe\n", CreateNode("Left leg", hips));
     CreateNode("Right\tleg", hips);
     EXPECT_FALSE(writer.CheckSpaceInNodeNameRecursive(hips, message));
-    EXPECT_STREQ(message, "Bad:\n    Model::Left leg\n    Model::Toe\n\n    Model::Right\tleg");
+    EXPECT_STREQ(message, "Bad:\n    Left leg\n    Toe\n\n    Right\tleg");
 }
 
 TEST_F(KOzaReaderTest, ListsRepeatedNamesOnce) {
@@ -91,7 +91,7 @@ TEST_F(KOzaReaderTest, ListsRepeatedNamesOnce) {
     for (const char* name : {"C", "B", "A"})
         CreateNode(name, root);
     EXPECT_FALSE(reader.CheckDuplicateNodeNames(root, message));
-    EXPECT_STREQ(message, "\n    Model::A\n    Model::B");
+    EXPECT_STREQ(message, "\n    A\n    B");
 }
 
 } // namespace

@@ -79,7 +79,7 @@ TEST_F(KOzaChannelFilesTest, WhatFollowsADamagedSegmentIsReportedMissing) {
 
     EXPECT_FALSE(ReadText("puppet.vpm", MakeSegment("A", 2, 3)));
     EXPECT_FALSE(ReadText("puppet.vpm", good + MakeSegment("A", 3, 3), Listen));
-    EXPECT_EQ(sMessage, "Error: Duplicate names found in puppet.vpm:\n    Model::A");
+    EXPECT_EQ(sMessage, "Error: Duplicate names found in puppet.vpm:\n    A");
 }
 
 // MOV.

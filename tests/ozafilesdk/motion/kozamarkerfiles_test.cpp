@@ -92,6 +92,34 @@ TEST_F(KOzaMarkerFilesTest, HeadersOfBothTypesTellTheUnits) {
     }
 }
 
+TEST_F(KOzaMarkerFilesTest, HeadersMayHaveSpacesAndLackNames) {
+    const std::string columns = "\t\tX1\tY1\tZ1\tX2\tY2\tZ2\tX3\tY3\tZ3\n";
+    const struct {
+        const char* FirstLine;
+        const char* MarkerCount;
+        const char* Names;
+        std::string Columns;
+        const char* Last;
+    } cases[] = {
+        {"PathFileType  4 (X/Y/Z) my walk.trc", "3", "Hip\t\t\tLeft Knee\t\t\tHead", columns, "Head"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "Hip\t\t\tKnee\t\t\t", columns, "*Unnamed_3"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "", columns, "*Unnamed_3"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "0", "", columns, "*Unnamed_3"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "0", "", "\t\t\n", "*Unnamed_3"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(std::string(row.FirstLine) + ", " + row.MarkerCount + ": " + row.Names);
+        std::string text = MakeTrc(kTwoFrames, "30", "1", row.Names);
+        text.replace(0, text.find('\n'), row.FirstLine);
+        text.replace(text.find("3\tcm"), 1, row.MarkerCount);
+        text.replace(text.find(columns), columns.size(), row.Columns);
+        KOzaScene* scene = ReadTrc(text);
+        ASSERT_TRUE(scene) << mError;
+        EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 4);
+        EXPECT_THAT(GetPlace(*scene, row.Last, 2), IsPlace(70, 80, 90));
+    }
+}
+
 TEST_F(KOzaMarkerFilesTest, MissingMarkersStayWhereTheyWereSeenLast) {
     const std::string seen = "1\t0\t1\t1\t1\t2\t2\t2\t3\t3\t3\n";
     const struct {
@@ -128,7 +156,7 @@ TEST_F(KOzaMarkerFilesTest, MissingMarkersStayWhereTheyWereSeenLast) {
 TEST_F(KOzaMarkerFilesTest, NamesMustDifferOrAreMadeTo) {
     const std::string text = MakeTrc(kTwoFrames, "30", "1", "Hip\t\t\tKnee\t\t\tHip");
     EXPECT_FALSE(ReadTrc(text, Listen));
-    EXPECT_EQ(sMessage, "Error: Duplicate names found in walk.trc:\n    Model::Hip");
+    EXPECT_EQ(sMessage, "Error: Duplicate names found in walk.trc:\n    Hip");
 
     const KOzaScene* scene = ReadTrc(text, [](Options& options) {
         Listen(options);
@@ -150,6 +178,14 @@ TEST_F(KOzaMarkerFilesTest, RefusedFilesLeaveTheSceneAsItWas) {
     for (const char* field : {"2\t3\tcm", "3\tcm"})
         ReadChangedFiles("walk.trc", text, field,
                          {"0\tcm", "-1\tcm", "2147483647\tcm", "2147483647\t2147483647\tcm", "65536\tcm"});
+
+    // Who reads that a file is too short can repair its header.
+    for (const char* markerCount : {"3", "0"}) {
+        const std::string counts = std::string("2147483647\t") + markerCount + "\tcm";
+        mFolder.Write("walk.trc", std::string(text).replace(text.find("2\t3\tcm"), 6, counts));
+        EXPECT_FALSE(ReadIntoOldScene(mFolder / "walk.trc"));
+        EXPECT_EQ(mError, "Only 2 of the 2147483647 frames that the file promises can be read");
+    }
 
     // One long line asks for 5,000 samples in all those that follow.
     std::string rows = "1\t0";
@@ -275,6 +311,7 @@ TEST_F(KOzaMarkerFilesTest, PlainPlacesNeedAHeaderLine) {
     ReadChangedFiles("plain.aoa", text, "FRAMES = 2", {"FRAMES= 2", "FRAMES = -1", "FRAMES = 2147483647"});
     ReadChangedFiles("plain.aoa", text, "Markers = 2",
                      {"Markers = 0", "Markers = -1", "Markers = 2147483647"});
+    ReadChangedFiles("plain.aoa", text, "FRAMES = 2 Markers = 2", {"FRAMES = 2147483647 Markers = 0"});
 }
 
 // Time codes.

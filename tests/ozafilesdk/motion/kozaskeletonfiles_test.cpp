@@ -414,6 +414,8 @@ TEST_F(KOzaSkeletonFilesTest, RefusedFilesLeaveTheSceneAsItWas) {
         MakeBvh("3 Zrotation Xrotation Yrotation", "0 0 0 0 0 0 0 0 0\n0 0 0 0 0 0 0 0 0\n");
     ReadCutFiles("cut.bvh", bvh);
     ReadChangedFiles("cut.bvh", bvh, "Frames: 2", {"Frames: 0", "Frames: -1", "Frames: 2147483647"});
+    ReadChangedFiles("cut.bvh", bvh, "Frames: 2", {"Frames: 3"});
+    EXPECT_EQ(mError, "Only 2 of the 3 frames that the file promises can be read");
     for (const char* channels : {"-1", "7 Xposition", "2147483647", "3 Zrotation"}) {
         mFolder.Write("cut.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 0 0\n"));
         EXPECT_FALSE(ReadIntoOldScene(mFolder / "cut.bvh")) << channels;
@@ -426,6 +428,8 @@ TEST_F(KOzaSkeletonFilesTest, RefusedFilesLeaveTheSceneAsItWas) {
     ReadChangedFiles("cut.htr", htr, "NumSegments 3",
                      {"NumSegments 0", "NumSegments -1", "NumSegments 2147483647"});
     ReadChangedFiles("cut.htr", htr, "NumFrames 2", {"NumFrames 0", "NumFrames -1", "NumFrames 2147483647"});
+    ReadChangedFiles("cut.htr", htr, "NumFrames 2", {"NumFrames 3"});
+    EXPECT_EQ(mError, "Only 2 of the 3 frames that the file promises can be read");
     ReadChangedFiles("cut.htr", htr, "ScaleFactor 1.0",
                      {"ScaleFactor 0", "ScaleFactor 1e-320", "ScaleFactor nan"});
     ReadChangedFiles("cut.htr", htr, "DataFrameRate 50",
@@ -519,6 +523,60 @@ TEST_F(KOzaSkeletonFilesTest, AnOlderFileStaysUntilTheNewOneIsComplete) {
         WriteOnFullDisks(*scene, name);
         EXPECT_FALSE(Write(*scene, mFolder / "none/" + name));
         EXPECT_EQ(mError, "Cannot open file \"" + mFolder / "none/" + name + "\" for writing.");
+    }
+}
+
+TEST_F(KOzaSkeletonFilesTest, FiguresThatWereWrittenWithTheirReferenceNodeReadBack) {
+    for (const char* format : {"bvh", "htr"}) {
+        const std::string path = mFolder / "again." + format;
+        KOzaScene* scene = Read("motion/samples/walk1.bvh");
+        for (int round = 1; round <= 3; ++round) {
+            SCOPED_TRACE(std::string(format) + ", " + std::to_string(round));
+            ASSERT_TRUE(Write(*scene, path, [&](Options& options) {
+                scene->GetRootNode()->GetChild(0)->SetSelected(true, false);
+                options.SetOption(Options::kTranslation, kOptionOn);
+            })) << mError;
+            scene = Read(path);
+            ASSERT_TRUE(scene) << mError;
+            EXPECT_THAT(GetPlace(*scene, "Toe_R", 8), IsPlace(-0.07, 0.33, -8.88));
+        }
+    }
+}
+
+TEST_F(KOzaSkeletonFilesTest, FilesThatLackNodesOrFramesAreNotWritten) {
+    KOzaScene* scene = ReadDoll(MakeAsf(), kDollMotion);
+    ASSERT_TRUE(scene) << mError;
+    KOzaScene& emptyScene = *mManager->CreateKOzaScene();
+    const auto withoutFrames = [](Options& options) { options.SetFrameCount(0); };
+    const std::string noNodes = "No nodes are selected";
+    const struct {
+        const char* Format;
+        std::string ErrorWithoutNodes;
+        bool IsWholeWithoutFrames = false;
+    } cases[] = {
+        {"trc", noNodes},
+        {"c3d", noNodes},
+        {"aoa", noNodes},
+        {"mcd", noNodes},
+        {"vpm", noNodes},
+        {"mov", noNodes},
+        {"brd", noNodes},
+        {"bvh", "Can not find root node."},
+        {"amc", "Scene must have a single root node."},
+        {"htr", "Can not find root node.", true},
+        {"asf", "Scene must have a single root node.", true},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.Format);
+        const std::string path = mFolder / "lacking." + row.Format;
+        mFrames.SetFrameCount(1);
+        EXPECT_FALSE(Write(emptyScene, path));
+        EXPECT_EQ(mError, row.ErrorWithoutNodes);
+        EXPECT_EQ(Write(*scene, path, withoutFrames), row.IsWholeWithoutFrames);
+        if (row.IsWholeWithoutFrames)
+            EXPECT_TRUE(Read(path)) << mError;
+        else
+            EXPECT_EQ(mError, "The options have no frames");
     }
 }
 
