@@ -45,6 +45,7 @@ nodeentry3ds* MakeEntry(chunk3ds* node) {
     entry->id = id ? *id : kNone;
     entry->tag = node->tag;
     entry->parentid = header->parentid;
+    entry->node = node;
     SetText3ds(entry->name, header->name);
     if (const char* instance = GetInstance(node))
         SetText3ds(entry->instance, instance);

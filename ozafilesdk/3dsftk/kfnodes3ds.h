@@ -31,6 +31,7 @@ struct nodeentry3ds {
     char* instance; ///< null without one
     std::int16_t parentid;
     nodeentry3ds* next;
+    chunk3ds* node; ///< where the database has it
 };
 
 /// One list for the process: ParseDb makes it, and whoever called that releases it. Reading or writing a

@@ -154,7 +154,9 @@ bool KDxfSceneBuilder::AddInsert(KOzaNode& parent, KDxfInsert insert) {
 
 /// Makes the nodes of a block, and of all that it shows in turn. Without a parent, it only counts them.
 bool KDxfSceneBuilder::WalkInserts(KOzaNode* parent, const KDxfInsert& insert) {
-    constexpr int kMostNestedInserts = 100000;
+    // Many inserts show nothing but lines, and make no node.
+    constexpr int kMostNestedInserts = 10'000'000;
+    constexpr int kMostNestedNodes = 100'000;
 
     OpenInsert(parent, insert);
     while (!mOpenBlocks.empty()) {
@@ -164,25 +166,27 @@ bool KDxfSceneBuilder::WalkInserts(KOzaNode* parent, const KDxfInsert& insert) {
             mOpenBlocks.pop_back();
             continue;
         }
-        if (!parent && ++mNestedInsertCount > kMostNestedInserts) {
+        const bool hasNode = OpenInsert(block.Node, block.Content->Inserts[block.NextInsert++]);
+        if (!parent &&
+            (++mNestedInsertCount > kMostNestedInserts || (mNestedNodeCount += hasNode) > kMostNestedNodes)) {
             mError = "Blocks show each other too often";
             return false;
         }
-        OpenInsert(block.Node, block.Content->Inserts[block.NextInsert++]);
         if (OzaSdkIsMemoryLow())
             return false;
     }
     return !OzaSdkIsMemoryLow();
 }
 
-/// Nothing happens for a block that does not exist, has nothing to show, or contains itself.
-void KDxfSceneBuilder::OpenInsert(KOzaNode* parent, const KDxfInsert& insert) {
+/// False, and nothing happens, for a block that does not exist, has nothing to show, or contains itself.
+bool KDxfSceneBuilder::OpenInsert(KOzaNode* parent, const KDxfInsert& insert) {
     const auto found = mBlocks.find(insert.BlockName);
     if (found == mBlocks.end() || found->second.IsOpen ||
         (found->second.Shape.Faces.empty() && found->second.Inserts.empty()))
-        return;
+        return false;
     found->second.IsOpen = true;
     mOpenBlocks.push_back({&found->second, parent ? PlaceBlock(*parent, insert, found->second) : nullptr, 0});
+    return true;
 }
 
 KOzaNode* KDxfSceneBuilder::PlaceBlock(KOzaNode& parent, const KDxfInsert& insert, const Block& block) {

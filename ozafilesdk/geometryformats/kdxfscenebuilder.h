@@ -56,7 +56,7 @@ private:
     /// The insert is a copy: looking for blocks replaces the entity read last.
     bool AddInsert(KOzaNode& parent, KDxfInsert insert);
     bool WalkInserts(KOzaNode* parent, const KDxfInsert& insert);
-    void OpenInsert(KOzaNode* parent, const KDxfInsert& insert);
+    bool OpenInsert(KOzaNode* parent, const KDxfInsert& insert);
     KOzaNode* PlaceBlock(KOzaNode& parent, const KDxfInsert& insert, const Block& block);
 
     KOzaNode* AddNode(KOzaNode& parent, const char* name, const KDxfShape* shape = nullptr);
@@ -79,6 +79,7 @@ private:
     std::map<KString, Block> mBlocks;
     KSdkVector<OpenBlock> mOpenBlocks;
     int mNestedInsertCount = 0;
+    int mNestedNodeCount = 0;
 };
 
 } // namespace ozaplugins_200602

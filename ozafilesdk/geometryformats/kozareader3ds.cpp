@@ -233,7 +233,11 @@ bool KOzaReader3DS::ImportObjects(const Kind& kind) {
     for (std::uint32_t i = 0; i < nodeCount; ++i) {
         chunk3ds* node = FindNodeTagByIndexAndType3ds(database, i, kind.NodeTag);
         const nodeentry3ds* entry = FindEntry(node);
-        chunk3ds* object = objects.Find(entry && entry->name ? entry->name : "");
+        const char* name = entry && entry->name ? entry->name : "";
+        chunk3ds* object = objects.Find(name);
+        // Programs that cut names give several objects the same one, and their nodes take them in turn.
+        if (objects.Remove(name))
+            objects.Add(name, object);
         shownObjects.Add(reinterpret_cast<std::uintptr_t>(object), 1);
         if (!import(node, object))
             return false;
@@ -247,17 +251,11 @@ bool KOzaReader3DS::ImportObjects(const Kind& kind) {
     return !HasFailed3ds() || Fail3ds();
 }
 
-/// The toolkit lists the nodes that have a header, in the order of the file.
 void KOzaReader3DS::ListNodeEntries() {
     ParseDb(mDatabase.get());
-    chunk3ds* motion = FindSection3ds(mDatabase.get(), KFDATA);
-    const nodeentry3ds* entry = nodeList;
-    for (chunk3ds* node = motion ? motion->children : nullptr; node && entry; node = node->sibling) {
-        if (!IsNode3ds(node->tag) || !FindChild3ds(node, NODE_HDR))
-            continue;
-        mNodeEntries.Add(reinterpret_cast<std::uintptr_t>(node), reinterpret_cast<std::uintptr_t>(entry));
-        entry = entry->next;
-    }
+    for (const nodeentry3ds* entry = nodeList; entry; entry = entry->next)
+        mNodeEntries.Add(reinterpret_cast<std::uintptr_t>(entry->node),
+                         reinterpret_cast<std::uintptr_t>(entry));
 }
 
 const nodeentry3ds* KOzaReader3DS::FindEntry(const chunk3ds* node) const {

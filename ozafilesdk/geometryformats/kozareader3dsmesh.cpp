@@ -152,7 +152,7 @@ void KOzaReader3DS::ConvertMesh3DStoQv(const mesh3ds& record, KOzaMesh& mesh, co
     // Texture coordinates, one for each vertex.
     mesh.InitTextureUVIndices(KOzaLayerElement::eByPolygonVertex);
     mesh.InitTextureUV(record.vertexcount);
-    for (int i = 0; i < std::min(record.texvertcount, record.vertexcount); ++i)
+    for (int i = 0; i < std::min<int>(record.texvertcount, mesh.GetTextureUVCount()); ++i)
         mesh.GetTextureUV()[i] = {record.texverts[i].u, record.texverts[i].v};
 
     // Faces.

@@ -88,7 +88,7 @@ KOzaWriter3DS::KOzaWriter3DS(KOzaSdkManager& manager) : KOzaWriter(manager) {
 
 bool KOzaWriter3DS::FileCreate(const char* fileName) {
     const KString name = fileName;
-    mImages.Begin(name);
+    mImages.Begin(name, kLongestImageName);
     return mFile.Create(name) || Fail(eFileNotOpened, "File can't be written: " + name);
 }
 

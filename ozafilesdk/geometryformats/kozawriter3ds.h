@@ -61,6 +61,8 @@ public:
     bool PostprocessScene(KOzaScene&) override { return false; }
 
 private:
+    static constexpr int kLongestImageName = 12;
+
     /// Names of one kind, each given once.
     class Names {
     public:

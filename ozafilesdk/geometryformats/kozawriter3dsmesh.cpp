@@ -364,10 +364,9 @@ KRecord3ds<material3ds> KOzaWriter3DS::ConvMaterialQvto3DS(const KOzaMesh& mesh,
 
 void KOzaWriter3DS::ConvTextureQvto3DS(const KOzaTexture& texture, int index, const char* materialName,
                                        bitmap3ds& map) {
-    constexpr int kLongestName = 12;
     CopyTextureFile(texture.GetFileName());
     KString name = mImages.GetName(texture.GetFileName());
-    if (name.GetLen() > kLongestName) {
+    if (name.GetLen() > kLongestImageName) {
         const KString shortName = KString("Tex") + index;
         mMessage += KString("Texture name file: \"") + name +
                     "\" is too long.\nChange manually texture name: \"" + shortName + "\" in material \"" +

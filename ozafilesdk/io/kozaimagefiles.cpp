@@ -1,7 +1,15 @@
 #include "ozafilesdk/io/kozaimagefiles.h"
 
 #include "kbaselib/kfile.h"
+#include "kbaselib/kfilecontent.h"
 #include "kbaselib/kpath.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <memory>
+#include <string_view>
+#include <sys/stat.h>
 
 namespace ozaplugins_200602 {
 
@@ -9,32 +17,140 @@ using namespace ozaplugins_200602_KBaselib;
 
 KString GetImagePath(const char* fileName, const char* imageName) {
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(fileName));
-    const KString path = MakeFullPath(folder, imageName);
-    return FileIsRegular(path) ? path : KString(imageName);
+    for (const KString& name : {KString(imageName), ExtractFileName(imageName, true)}) {
+        const KString path = MakeFullPath(folder, name);
+        if (FileIsRegular(path))
+            return path;
+    }
+    return imageName;
 }
 
-void KOzaImageCopies::Begin(const char* fileName) {
+// What is an image.
+
+static bool HasImageExtension(const char* path) {
+    constexpr std::string_view kExtensions[] = {
+        "als", "avi", "bmp", "bw",   "cin",  "dds",  "dib",  "dpx",  "exr",  "flc",  "fli",
+        "gif", "hdr", "ico", "iff",  "j2k",  "jfif", "jp2",  "jpe",  "jpeg", "jpg",  "m4v",
+        "mkv", "mov", "mp4", "mpeg", "mpg",  "pbm",  "pct",  "pcx",  "pgm",  "pic",  "pict",
+        "pix", "png", "pnm", "ppm",  "psb",  "psd",  "qt",   "ras",  "rgb",  "rgba", "rla",
+        "rpf", "sgi", "tga", "tif",  "tiff", "vda",  "webm", "webp", "wmv",  "xbm",  "xpm",
+    };
+    const KString extension = ExtractFileExtension(path).Lower();
+    return std::ranges::find(kExtensions, std::string_view(extension)) != std::end(kExtensions);
+}
+
+static bool BeginsLikeImage(const char* path) {
+    using namespace std::string_view_literals;
+    // A '?' stands for any byte.
+    constexpr std::string_view kBeginnings[] = {
+        "\x89PNG\r\n\x1a\n"sv,
+        "GIF87a"sv,
+        "GIF89a"sv,
+        "\xff\xd8\xff"sv,
+        "BM????\0\0\0\0"sv,
+        "II*\0"sv,
+        "MM\0*"sv,
+        "8BPS"sv,
+        "#?RADIANCE"sv,
+        "\x76\x2f\x31\x01"sv,
+        "DDS "sv,
+        "\x01\xda\x00"sv,
+        "\x01\xda\x01"sv,
+        "SDPX"sv,
+        "XPDS"sv,
+        "\x80\x2a\x5f\xd7"sv,
+        "FOR4????CIMG"sv,
+        "FORM????ILBM"sv,
+        "RIFF????WEBP"sv,
+        "RIFF????AVI "sv,
+        "????ftyp"sv,
+        "????moov"sv,
+        "\0\0\x01\xba"sv,
+        "\x1a\x45\xdf\xa3"sv,
+    };
+    KFile file;
+    if (!FileIsRegular(path) || !file.Open(path, kFileRead, false))
+        return false;
+    char block[16];
+    const std::string_view start(block, file.Read(block, sizeof(block)));
+    return std::ranges::any_of(kBeginnings, [start](std::string_view beginning) {
+        return std::ranges::equal(
+            beginning, start.substr(0, beginning.size()),
+            [](char expected, char found) { return expected == '?' || expected == found; });
+    });
+}
+
+bool IsImageFile(const char* path) {
+    const std::unique_ptr<char, decltype(&std::free)> target(realpath(path, nullptr), &std::free);
+    return target && (HasImageExtension(target.get()) || BeginsLikeImage(target.get()));
+}
+
+// Copies.
+
+void KOzaImageCopies::Begin(const char* fileName, int longestName) {
     mFolder = ExtractDirectoryFromFilePath(fileName);
+    mLongestName = longestName;
     mNames.clear();
-    mNumbers.Clear();
+    mNumbers.clear();
+    mTakenNames.clear();
 }
 
 KString KOzaImageCopies::GetName(const char* path) {
     KString& name = mNames[KFullPath(path)];
-    if (!name.IsEmpty())
-        return name;
-    const KString wanted = name = ExtractFileName(path, true);
-    if (std::uintptr_t number = mNumbers.Get(wanted)) {
-        const KString stem = ExtractFileName(path, false);
-        const KString ending = wanted.Mid(stem.GetLen());
-        do
-            name = stem + static_cast<int>(number++) + ending;
-        while (mNumbers.Get(name));
-        mNumbers.Remove(wanted);
-        mNumbers.Add(wanted, number);
+    if (name.IsEmpty()) {
+        name = FindName(path);
+        mTakenNames.insert(name.Lower());
     }
-    mNumbers.Add(name, 1);
     return name;
+}
+
+bool KOzaImageCopies::IsTaken(const KString& name) const { return mTakenNames.contains(name.Lower()); }
+
+/// A name that no other image has. No file has it either, unless that is a copy, or the image is missing.
+KString KOzaImageCopies::FindName(const char* path) {
+    Numbers& numbers = mNumbers[ExtractFileName(path, true).Lower()];
+    const std::size_t mark = IsImageFile(path) ? KGetContentMark(path) : 0;
+    if (mark == 0) {
+        while (IsTaken(GetNumberedName(path, numbers.FirstFree)))
+            ++numbers.FirstFree;
+        return GetNumberedName(path, numbers.FirstFree);
+    }
+
+    // A file that was passed for another image may be this one's copy, from an earlier export.
+    const auto isCopy = [&](const KString& name) {
+        return !IsTaken(name) && KHaveSameContent(MakeFullPath(mFolder, name), path);
+    };
+    const auto [begin, end] = numbers.Passed.equal_range(mark);
+    for (auto passed = begin; passed != end; ++passed) {
+        const KString name = GetNumberedName(path, passed->second);
+        if (isCopy(name)) {
+            numbers.Passed.erase(passed);
+            return name;
+        }
+    }
+
+    for (;; ++numbers.Next) {
+        const KString name = GetNumberedName(path, numbers.Next);
+        const KString copy = MakeFullPath(mFolder, name);
+        struct stat facts;
+        if (IsTaken(name))
+            continue;
+        // A link that leads nowhere has its name, too.
+        if (lstat(copy, &facts) != 0 || isCopy(name))
+            return name;
+        numbers.Passed.emplace(KGetContentMark(copy), numbers.Next);
+    }
+}
+
+/// The name of the image with the number behind it; 0 is none.
+KString KOzaImageCopies::GetNumberedName(const char* path, int number) const {
+    const KString name = ExtractFileName(path, true);
+    if (number == 0)
+        return name;
+    const KString stem = ExtractFileName(path, false);
+    const KString ending = KString(number) + name.Mid(stem.GetLen());
+    const bool isShort = name.GetLen() <= mLongestName && ending.GetLen() < mLongestName;
+    return (isShort ? stem.Left(mLongestName - ending.GetLen()) : stem) + ending;
 }
 
 bool KOzaImageCopies::Copy(const char* path, KString& message) {
@@ -42,6 +158,10 @@ bool KOzaImageCopies::Copy(const char* path, KString& message) {
     if (FileExist(copy))
         return true;
     const bool isThere = FileIsRegular(path) && FileExist(path);
+    if (isThere && !IsImageFile(path)) {
+        message = message + "\"" + path + "\" is not copied, as it is no image.\n";
+        return false;
+    }
     if (isThere && KCopyFile(copy, path))
         return true;
     message = message + (isThere ? "Error writing texture file \"" : "Unable to locate texture file \"") +

@@ -1,39 +1,64 @@
 #pragma once
 
 #include "kbaselib/knamespaces.h"
-#include "kbaselib/ksets.h"
 #include "kbaselib/kstring.h"
 
 #include <map>
+#include <set>
 
 namespace ozaplugins_200602 {
 
 /// What a scene calls an image that a file names. Files name images as seen from their own folder, and others
-/// look elsewhere: so it is the full path when the image is found from there, and else the name as it is.
+/// look elsewhere: so it is the full path when the image is found from there, and else the name as it is. An
+/// image whose folders are those of another machine may lie beside the file.
 KString GetImagePath(const char* fileName, const char* imageName);
 
+/// Whether a file is an image or a film, by its extension or by how it begins. Scenes come from strangers,
+/// and may name any file as an image: only one that is may leave this machine with them. Of a link, the file
+/// that it leads to counts.
+bool IsImageFile(const char* path);
+
 /// Copies the images of a scene into the folder of the file that a writer makes, which names them without a
-/// folder. Of several images with one name, each gets a name of its own.
+/// folder. Of several images with one name, each gets a name of its own, and so does one whose name another
+/// file in the folder has: that may be the user's own, so it is never written over.
 class KOzaImageCopies {
 public:
     K_SDK_ALLOCATED
 
-    /// Begins anew, for a file of that name.
-    void Begin(const char* fileName);
+    /// Begins anew, for a file of that name. Where the format has room for short names only, those that fit
+    /// stay that short with a number, too.
+    void Begin(const char* fileName, int longestName = 0);
 
     /// What the file shall call the image: the name of its copy.
     KString GetName(const char* path);
 
-    /// Copies the image, unless its copy is there: that may be the user's own, so it is never written over.
-    /// False when there is no copy afterwards; the message then gets a line that tells why.
+    /// Copies the image, unless its copy is there. Of an image that is missing, whatever has its name counts
+    /// as the copy. False when there is none afterwards; the message then gets a line that tells why.
     bool Copy(const char* path, KString& message);
 
 private:
+    /// How far the images with one file name have come; 0 is that name, and the others have a number behind
+    /// it.
+    struct Numbers {
+        /// Whatever comes before it, another image has.
+        int FirstFree = 0;
+        /// Whatever comes before it, another image has, or another file.
+        int Next = 0;
+        /// Those that other files have, by the marks of their contents.
+        std::multimap<std::size_t, int> Passed;
+    };
+
+    bool IsTaken(const KString& name) const;
+    KString FindName(const char* path);
+    KString GetNumberedName(const char* path, int number) const;
+
     KString mFolder;
+    int mLongestName = 0;
     /// By the full paths of the images.
     std::map<KString, KString> mNames;
-    /// The names that are taken, each with the number to try next when it is wanted again.
-    ozaplugins_200602_KBaselib::KCharPtrSet mNumbers;
+    // In lower case: a disk may take no notice of it.
+    std::map<KString, Numbers> mNumbers;
+    std::set<KString> mTakenNames;
 };
 
 } // namespace ozaplugins_200602

@@ -2,6 +2,7 @@
 #include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
 #include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/io/kozaimagefiles.h"
 #include "ozafilesdk/media/kozaimageconverter.h"
 #include "ozafilesdk/media/kozavideo.h"
 #include "ozafilesdk/nodes/kozanode.h"
@@ -192,11 +193,15 @@ public:
         mFile.FieldWriteC("RelativeFilename", mRelativeName);
         if (!mIsEmbedded)
             return;
-        // A file that is not there leaves the field empty, and readers look for it by its name. They begin at
-        // the scene's folder when the name is relative.
+        // A file that is not embedded leaves the field empty, and readers look for it by its name. They begin
+        // at the scene's folder when the name is relative.
         const KOza::WriteField content(mFile, "Content");
-        if (!mFile.FieldWriteEmbeddedFile(mName, mFile.GetFullFilePath(mName)) && !mName.IsEmpty() &&
-            mFile.GetLastErrorID() == kOzaErrorNone)
+        const KString fullName = mFile.GetFullFilePath(mName);
+        const KString& source = FileIsRegular(mName) ? mName : fullName;
+        if (FileIsRegular(source) && !IsImageFile(source))
+            mContext.MissingImages.try_emplace(mName, "It is no image");
+        else if (!mFile.FieldWriteEmbeddedFile(mName, fullName) && !mName.IsEmpty() &&
+                 mFile.GetLastErrorID() == kOzaErrorNone)
             mContext.MissingImages.try_emplace(mName, std::strerror(errno));
     }
 

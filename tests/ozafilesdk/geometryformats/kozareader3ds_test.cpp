@@ -9,6 +9,7 @@
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozascene.h"
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/3dsftk/databasefile.h"
 #include "tests/token/projectfolder.h"
 
@@ -93,14 +94,7 @@ TEST_F(Reader3DSTest, SamplesOpenAsTheirProgramsShowThem) {
 class Made3DSTest : public Reader3DSTest {
 protected:
     Made3DSTest() {
-        auto mesh = NewRecord3ds<mesh3ds>(InitMeshObj3ds, 3, 1, 0);
-        SetName3ds(mesh->name, "Box");
-        constexpr point3ds kVertices[] = {{10, 0, 0}, {11, 0, 0}, {10, 1, 0}};
-        std::copy_n(kVertices, 3, mesh->vertices);
-        constexpr float kMatrix[] = {1, 0, 0, 0, 1, 0, 0, 0, 1, 10, 0, 0};
-        std::copy_n(kMatrix, 12, mesh->localmatrix);
-        mesh->faces[0] = {0, 1, 2, 7};
-        PutMesh3ds(mDatabase, mesh.get());
+        PutBox("Box", 0);
 
         auto lamp = NewRecord3ds<light3ds>(InitSpotlight3ds);
         SetName3ds(lamp->name, "Lamp");
@@ -115,6 +109,17 @@ protected:
         camera->position = {7, 8, 9};
         camera->fov = 60;
         PutCamera3ds(mDatabase, camera.get());
+    }
+
+    void PutBox(const char* name, float height) {
+        auto mesh = NewRecord3ds<mesh3ds>(InitMeshObj3ds, 3, 1, 0);
+        SetName3ds(mesh->name, name);
+        const point3ds vertices[] = {{10, 0, height}, {11, 0, height}, {10, 1, height}};
+        std::copy_n(vertices, 3, mesh->vertices);
+        constexpr float kMatrix[] = {1, 0, 0, 0, 1, 0, 0, 0, 1, 10, 0, 0};
+        std::copy_n(kMatrix, 12, mesh->localmatrix);
+        mesh->faces[0] = {0, 1, 2, 7};
+        PutMesh3ds(mDatabase, mesh.get());
     }
 
     KOzaScene& WriteAndImport(KStreamOptions* options = nullptr) {
@@ -158,6 +163,23 @@ TEST_F(Made3DSTest, WhatNoKeyframerNodeNamesStandsWhereItsObjectSays) {
 
     // A still scene has five seconds.
     EXPECT_EQ(scene.GetTakeInfo("default take")->mLocalTimeSpan, KTimeSpan(KTime(), GetFrameTime3ds(150)));
+}
+
+TEST_F(Made3DSTest, NodesOfOneNameTakeItsObjectsInTurn) {
+    PutBox("Cox", 100);
+    auto motion = MakeTurns({0});
+    PutObjectMotion3ds(mDatabase, motion.get());
+    SetName3ds(motion->name, "Cox");
+    PutObjectMotion3ds(mDatabase, motion.get());
+    ASSERT_TRUE(mDatabase.Write(GetPath("made.3ds")));
+
+    // The toolkit keeps names apart; other programs don't.
+    std::string content = ReadFile("made.3ds");
+    for (std::size_t place = 0; (place = content.find("Cox", place)) != std::string::npos;)
+        content[place] = 'B';
+    WriteFile("cut.3ds", content);
+    EXPECT_THAT(GetMeshPlaces(Import(GetPath("cut.3ds"))),
+                testing::UnorderedElementsAre(Point{0.85, 0, -0.85}, Point{0.85, 254, -0.85}));
 }
 
 TEST_F(Made3DSTest, RotationsAddUpAndWheelsGoRound) {
@@ -297,6 +319,25 @@ TEST_F(Reader3DSTest, ARefusedFileSaysWhereAndLeavesNothing) {
     }
     EXPECT_FALSE(Import(GetPath("none.3ds"), scene));
     EXPECT_THAT(mError, testing::HasSubstr("none.3ds"));
+}
+
+TEST_F(Made3DSTest, AnImportEndsWithTheMemory) {
+    auto mesh = NewRecord3ds<mesh3ds>(InitMeshObj3ds, 60000, 1, MeshTexVerts3ds);
+    SetName3ds(mesh->name, "Large");
+    PutMesh3ds(mDatabase, mesh.get());
+    ASSERT_TRUE(mDatabase.Write(GetPath("large.3ds")));
+
+    KOzaScene& scene = *mManager->CreateKOzaScene();
+    bool isRead = false;
+    const LimitedMemory memory;
+    for (std::size_t size = 4 << 20; !isRead && size < 64 << 20; size += 256 << 10) {
+        LimitedMemory::BytesLeft = size;
+        isRead = Import(GetPath("large.3ds"), scene);
+        if (!isRead) {
+            EXPECT_THAT(mError, testing::ContainsRegex("Out of memory|Not enough memory"));
+        }
+    }
+    EXPECT_TRUE(isRead);
 }
 
 TEST_F(Reader3DSTest, DamagedFilesEndInNothingWorse) {

@@ -194,6 +194,19 @@ TEST_F(ReaderDxfTest, BlocksThatMultiplyAreRefused) {
         Refuse("drawing.dxf", MakeSection("BLOCKS", blocks) + MakeDrawing("0 INSERT,2 b19"));
     EXPECT_THAT(reason, testing::EndsWith(": Blocks show each other too often"));
 
+    // Symbols of lines make no nodes, and drawings have many.
+    const auto repeat = [](int count, const std::string& insert) {
+        std::string inserts;
+        while (count-- > 0)
+            inserts += insert;
+        return inserts;
+    };
+    const std::string symbols = "0 BLOCK,2 flat,0 LINE,0 ENDBLK,0 BLOCK,2 row" +
+                                repeat(400, ",0 INSERT,2 flat") + ",0 ENDBLK,0 BLOCK,2 plan" +
+                                repeat(400, ",0 INSERT,2 row") + ",0 ENDBLK";
+    KOzaScene& plan = Read(MakeSection("BLOCKS", symbols) + MakeDrawing("0 INSERT,2 plan"));
+    EXPECT_EQ(plan.GetRootNode()->GetChildCount(true), 401);
+
     // A long chain is no harm.
     blocks = "0 BLOCK,2 b0," + kSquare + ",0 ENDBLK";
     for (int i = 1; i < 5000; ++i)

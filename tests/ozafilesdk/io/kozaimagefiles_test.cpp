@@ -15,47 +15,121 @@ TEST(KOzaImageFilesTest, FindsImagesBesideTheFileThatNamesThem) {
     folder.Write("maps/wood.png", "wood");
     const std::string file = folder / "chair.obj";
     const std::string found(ozaplugins_200602_KBaselib::KCleanPath((folder / "maps/wood.png").c_str()));
+    folder.Write("oak.png", "oak");
+    const std::string beside(ozaplugins_200602_KBaselib::KCleanPath((folder / "oak.png").c_str()));
     const struct {
         std::string Name, Path;
     } cases[] = {
-        {"maps/wood.png", found}, {"maps\\wood.png", found}, {"./maps/wood.png", found},       {found, found},
-        {"wood.png", "wood.png"}, {"maps", "maps"},          {"C:\\wood.png", "C:\\wood.png"}, {"", ""},
+        {"maps/wood.png", found},
+        {"maps\\wood.png", found},
+        {"./maps/wood.png", found},
+        {found, found},
+        {"wood.png", "wood.png"},
+        {"maps", "maps"},
+        {"C:\\wood.png", "C:\\wood.png"},
+        {"", ""},
+        // Their folders were those of another machine.
+        {"C:\\Users\\Bob\\oak.png", beside},
+        {"/home/bob/oak.png", beside},
     };
     for (const auto& [name, path] : cases)
         EXPECT_EQ(std::string(GetImagePath(file.c_str(), name.c_str())), path);
 }
 
-TEST(KOzaImageCopiesTest, GivesEachImageACopyOfItsOwn) {
+TEST(KOzaImageFilesTest, KnowsImagesByTheirNamesAndByHowTheyBegin) {
     const ScratchDirectory folder;
-    for (const char* name : {"out", "oak", "pine"})
-        std::filesystem::create_directory(folder / name);
-    folder.Write("oak/wood.png", "oak");
-    folder.Write("pine/Wood.png", "pine");
-    folder.Write("oak/grass.png", "grass");
-    folder.Write("out/grass.png", "edited");
-    const std::string pine = folder / "pine/Wood.png";
-    const std::string missing = folder / "none.png";
+    folder.Write("wood.PNG", "anything");
+    folder.Write("wood.0001", "\x89PNG\r\n\x1a\n...");
+    folder.Write("key", "-----BEGIN");
+    folder.Write("BMnotes", "BM is short for bump map.");
+    std::filesystem::create_symlink("key", folder / "link.png");
+    std::filesystem::create_symlink("wood.PNG", folder / "link");
+    const struct {
+        const char* Name;
+        bool IsImage;
+    } cases[] = {{"wood.PNG", true}, {"wood.0001", true}, {"link", true},     {"key", false},
+                 {"BMnotes", false}, {"link.png", false}, {"none.png", false}};
+    for (const auto& [name, isImage] : cases)
+        EXPECT_EQ(IsImageFile((folder / name).c_str()), isImage) << name;
+}
 
+class KOzaImageCopiesTest : public testing::Test {
+protected:
+    KOzaImageCopiesTest() {
+        for (const char* name : {"out", "oak", "pine", "ash"})
+            std::filesystem::create_directory(mFolder / name);
+    }
+
+    /// Exports the images, each a path and a content, and answers the names of their copies. An image without
+    /// content is missing.
+    std::vector<std::string> Export(std::initializer_list<std::pair<std::string, std::string>> images,
+                                    int longestName = 0) {
+        KOzaImageCopies copies;
+        copies.Begin((mFolder / "out/chair.obj").c_str(), longestName);
+        std::vector<std::string> names;
+        for (const auto& [path, content] : images) {
+            const std::string image = mFolder / path;
+            std::filesystem::remove(image);
+            if (!content.empty())
+                mFolder.Write(path, content);
+            EXPECT_TRUE(copies.Copy(image.c_str(), mMessage)) << path;
+            names.emplace_back(copies.GetName(image.c_str()));
+            if (!content.empty()) {
+                EXPECT_EQ(mFolder.Read("out/" + names.back()), content) << path;
+            }
+        }
+        EXPECT_STREQ(mMessage, "");
+        return names;
+    }
+
+    const ScratchDirectory mFolder;
+    KString mMessage;
+};
+
+TEST_F(KOzaImageCopiesTest, GivesEachImageACopyOfItsOwn) {
+    const std::vector<std::string> names = {"wood.png", "wood1.png", "wood2.png", "wood1.png", "Wood3.png"};
+    for (int round = 0; round < 2; ++round)
+        EXPECT_EQ(Export({{"oak/wood.png", "oak"},
+                          {"pine/wood.png", "pine"},
+                          {"ash/wood.png", "ash"},
+                          {"pine/../pine/wood.png", "pine"},
+                          {"ash/Wood.png", "Ash"}}),
+                  names);
+
+    // A repainted image comes anew. The others find their copies, and so does one that has gone meanwhile.
+    const std::vector<std::string> repainted = {"wood3.png", "wood1.png", "wood2.png"};
+    EXPECT_EQ(Export({{"oak/wood.png", "new"}, {"pine/wood.png", "pine"}, {"ash/wood.png", "ash"}}),
+              repainted);
+    EXPECT_EQ(mFolder.Read("out/wood.png"), "oak");
+    EXPECT_EQ(Export({{"ash/wood.png", ""}}).front(), "wood.png");
+}
+
+TEST_F(KOzaImageCopiesTest, WritesOverNothingAndThroughNoLink) {
+    std::filesystem::create_symlink("elsewhere.png", mFolder / "out/wood.png");
+    mFolder.Write("out/concrete.png", "old");
+    const std::vector<std::string> names = {"wood1.png", "concret1.png", "reinforced1.png"};
+    mFolder.Write("out/reinforced.png", "old");
+    EXPECT_EQ(
+        Export({{"oak/wood.png", "oak"}, {"oak/concrete.png", "new"}, {"oak/reinforced.png", "new"}}, 12),
+        names);
+    EXPECT_FALSE(std::filesystem::exists(mFolder / "out/elsewhere.png"));
+}
+
+TEST_F(KOzaImageCopiesTest, TellsWhatIsNotCopied) {
+    const std::string missing = mFolder / "none.png", secret = mFolder / "key",
+                      full = mFolder / "oak/sand.png";
+    mFolder.Write("key", "-----BEGIN");
+    mFolder.Write("oak/sand.png", "sand");
     KOzaImageCopies copies;
-    copies.Begin((folder / "out/chair.obj").c_str());
-    KString message;
-    EXPECT_TRUE(copies.Copy((folder / "oak/wood.png").c_str(), message));
-    EXPECT_TRUE(copies.Copy(pine.c_str(), message));
-    EXPECT_TRUE(copies.Copy((folder / "pine/../pine/Wood.png").c_str(), message));
-    EXPECT_TRUE(copies.Copy((folder / "oak/grass.png").c_str(), message));
-    EXPECT_STREQ(message, "");
-    EXPECT_STREQ(copies.GetName(pine.c_str()), "Wood1.png");
-    EXPECT_EQ(folder.Read("out/wood.png"), "oak");
-    EXPECT_EQ(folder.Read("out/Wood1.png"), "pine");
-    EXPECT_EQ(folder.Read("out/grass.png"), "edited");
-
-    folder.Write("oak/sand.png", "sand");
-    const std::string copy(ozaplugins_200602_KBaselib::KCleanPath((folder / "out/sand.png").c_str()));
+    copies.Begin((mFolder / "out/chair.obj").c_str());
+    const std::string copy(ozaplugins_200602_KBaselib::KCleanPath((mFolder / "out/sand.png").c_str()));
     const FullDisk disk(1);
-    EXPECT_FALSE(copies.Copy((folder / "oak/sand.png").c_str(), message));
-    EXPECT_FALSE(copies.Copy(missing.c_str(), message));
-    EXPECT_EQ(std::string(message), "Error writing texture file \"" + copy +
-                                        "\".\nUnable to locate texture file \"" + missing + "\".\n");
+    for (const std::string& image : {full, missing, secret})
+        EXPECT_FALSE(copies.Copy(image.c_str(), mMessage));
+    EXPECT_EQ(std::string(mMessage), "Error writing texture file \"" + copy +
+                                         "\".\nUnable to locate texture file \"" + missing + "\".\n\"" +
+                                         secret + "\" is not copied, as it is no image.\n");
+    EXPECT_FALSE(std::filesystem::exists(mFolder / "out/key"));
 }
 
 } // namespace
