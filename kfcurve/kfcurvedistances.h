@@ -46,4 +46,20 @@ inline int GetSampleCount(KTime start, KTime stop, KTime period) {
     return steps < kMaxSampleCount ? static_cast<int>(steps) + 1 : 0;
 }
 
+/// Whether less than 1/40 period lies between a time and a later one. Where frames are no whole number of
+/// ticks, samples miss the keys on them by less.
+inline bool IsRightBefore(KTime time, KTime later, KTime period) {
+    return time <= later &&
+           GetTicksBetween(time, later) <= static_cast<std::uint64_t>(period.GetTicks() - 1) / 40;
+}
+
+/// When to take a sample: with the next key if it comes right before that. A step there would not show yet.
+inline KTime GetSampleTime(KTime time, KTime nextKey, KTime period) {
+    return IsRightBefore(time, nextKey, period) ? nextKey : time;
+}
+inline KTime GetSampleTime(KTime time, const KFCurve& curve, KTime period) {
+    const int next = curve.KeyFindAtOrAfter(time);
+    return next < curve.KeyGetCount() ? GetSampleTime(time, curve.KeyGetTime(next), period) : time;
+}
+
 } // namespace ozaplugins_200602_KFCurve

@@ -7,6 +7,7 @@
 #include "kfcurve/kfcurvefilterresample.h"
 #include "kfcurve/kfcurvefilterunroll.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurvesteps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -123,7 +124,7 @@ void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsig
 
     // The slopes of user tangents belong to their own keys: a sample goes smoothly through its value.
     if (interpolation == kCurveConstant)
-        mode = kConstantStandard;
+        mode = curve.KeyGetConstantMode(key);
     else if (mode != kTangeantAutoBreak && mode != kTangeantTCB)
         mode = kTangeantAuto;
 }
@@ -191,6 +192,11 @@ public:
     /// slope would lead far away.
     void AddKeys(KTime time, const Transform& values, bool isStepLong);
 
+    /// Adds the times at which the old curves step to those of the samples.
+    void SampleSteps(KSdkVector<KTime>& times, KTime period);
+    /// Has the new curves jump where steps of the old ones may move them, and nowhere else.
+    void JumpAtSteps(KTime period, bool keepsRotationAndScaling, bool hasPivots);
+
     /// Gives the curves their new keys, which also take the place of all layers and time warps: these were
     /// sampled together.
     void Replace(bool withTranslation, int rotationOrder);
@@ -202,7 +208,10 @@ private:
         KFCurveNode* Node;
         KFCurve* Source;
         std::unique_ptr<KFCurve> Result;
+        std::unique_ptr<KFCurve> Repeated; ///< the source with keys for what it repeats
         int KeyHint = 0;
+
+        const KFCurve& GetKeys() const { return Repeated ? *Repeated : *Source; }
     };
 
     /// One of the nine numbers, in the order of the curves.
@@ -319,11 +328,43 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
         unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
         const KTime sourceTime =
             member.Node->GetWarpedTime(mParts[i / kAxes]->GetWarpedTime(time, false), false);
-        FillInterpAndTangeant(sourceTime, *member.Source, member.KeyHint, interpolation, mode);
+        FillInterpAndTangeant(sourceTime, member.GetKeys(), member.KeyHint, interpolation, mode);
         if (isStepLong && interpolation == kCurveCubic)
             interpolation = kCurveLinear;
         member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
                               interpolation, mode);
+    }
+}
+
+void KFCurveFilterMatrixConverter::Animation::SampleSteps(KSdkVector<KTime>& times, KTime period) {
+    for (Member& member : mMembers)
+        if (GoesOnBeyondKeys(*member.Source))
+            member.Repeated = CopyWithExtrapolatedKeys(*member.Source, times.front(), times.back());
+
+    KSdkVector<const KFCurve*> curves;
+    for (KFCurveNode* part : mParts)
+        for (const KFCurve* curve : GetCurvesInTime(*part)) {
+            const Member* member = std::ranges::find(mMembers, curve, &Member::Source);
+            curves.push_back(member != std::end(mMembers) ? &member->GetKeys() : curve);
+        }
+    AddStepTimes(times, curves, period);
+}
+
+void KFCurveFilterMatrixConverter::Animation::JumpAtSteps(KTime period, bool keepsRotationAndScaling,
+                                                          bool hasPivots) {
+    // What layers and time warps make of a step, its curve doesn't tell.
+    if (HasLayersOrTimeWarps())
+        return;
+    const KFCurve* curves[3 * kAxes];
+    std::ranges::transform(mMembers, curves, [](const Member& member) { return &member.GetKeys(); });
+    for (int i = 0; i < 3 * kAxes; ++i) {
+        const bool isTranslation = i < kAxes;
+        std::span<const KFCurve* const> movers(curves + i / kAxes * kAxes, kAxes);
+        if (isTranslation && hasPivots)
+            movers = curves;
+        else if (!isTranslation && keepsRotationAndScaling)
+            movers = {curves + i, 1};
+        KeepSteps(*mMembers[i].Result, movers, period);
     }
 }
 
@@ -375,7 +416,7 @@ bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool) {
                                  : Fail(eLeftUnchanged, kUnchanged);
 
     if (mApplyUnroll)
-        UnrollRotation(node);
+        UnrollRotation(node, !isConverted);
     if (mApplyConstantKeyReducer)
         KFCurveFilterConstantKeyReducer().Apply(node, true);
     node.CandidateClear(0, true);
@@ -384,7 +425,7 @@ bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool) {
 
 void KFCurveFilterMatrixConverter::Limit(KgeTVector&, KgeRVector&, KgeSVector&) const {}
 
-void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
+void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node, bool resamples) const {
     KFCurveNode* rotation = node.FindRecursive("R");
     if (!rotation)
         return;
@@ -408,12 +449,14 @@ void KFCurveFilterMatrixConverter::UnrollRotation(KFCurveNode& node) const {
 
     KFCurveFilterUnroll().Apply(*rotation, true);
 
-    KFCurveFilterResample resample;
-    KTime period = mResamplingPeriod;
-    resample.SetPeriodTime(period);
-    resample.SetKeysOnFrame(mResamplingOnFrameRateMultiple);
-    resample.SetIntelligentMode(true);
-    resample.Apply(*rotation, true);
+    // Steps between the samples of a conversion would be lost.
+    if (resamples) {
+        KFCurveFilterResample resample;
+        resample.SetPeriodTime(mResamplingPeriod);
+        resample.SetKeysOnFrame(mResamplingOnFrameRateMultiple);
+        resample.SetIntelligentMode(true);
+        resample.Apply(*rotation, true);
+    }
 
     if (model < 0)
         return;
@@ -433,8 +476,8 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
     Animation animation;
     if (!animation.Find(node))
         return Fail(eMissingCurve, "MatrixConverter, Missing curve.");
-    if (mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling())
-        mResampleTranslation = true;
+    const bool hasPivots = mSource.MovesWithRotationOrScaling() || mDestination.MovesWithRotationOrScaling();
+    mResampleTranslation |= hasPivots;
 
     // Layers without keys change values, too, but not the default ones. One key then holds the result.
     const KTimeSpan keys = animation.GetSpan({kPlusInfinity, kMinusInfinity});
@@ -447,6 +490,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
         if (span.GetStop() < span.GetStart() || mResamplingPeriod <= KTime(0))
             return Fail(eLeftUnchanged, kUnchanged);
         times = GetSampleTimes(span, node);
+        animation.SampleSteps(times, mResamplingPeriod);
     }
     constexpr int kCurveCount = 9;
     if (!HasMemoryFor(kCurveCount * std::ssize(times)))
@@ -458,6 +502,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurveNode& node) {
     animation.SetDefaults(Convert(defaults, GetInDestOrder(defaults.R), inverses));
     if (isAnimated) {
         ConvertKeys(animation, times, inverses);
+        animation.JumpAtSteps(mResamplingPeriod, KeepsRotationAndScaling(), hasPivots);
         animation.GoOnAs(cycle);
     }
     animation.Replace(mResampleTranslation, mDestRotationOrder.mOrder);
@@ -500,12 +545,9 @@ KSdkVector<KTime> KFCurveFilterMatrixConverter::GetSampleTimes(const KTimeSpan& 
     KTime step = mResamplingPeriod;
 
     // The last key takes the place of a sample that would come right before it.
-    KTime closest;
-    closest.SetSecondDouble(mResamplingPeriod.GetSecondDouble() * -0.025);
-    const KTime end = AddSaturated(stop, closest);
     KSdkVector<KTime> times;
-    while (time < end) {
-        times.push_back(time);
+    while (time < stop && !IsRightBefore(time, stop, mResamplingPeriod)) {
+        times.push_back(GetSampleTime(time, node, mResamplingPeriod));
         if (time == nextKey) {
             nextKey = node.GetNextKeyTime(time, nullptr, true);
             if (nextKey == time)

@@ -26,6 +26,9 @@ using ozaplugins_200602::KSdkVector;
 /// and time warps. The node "R" then has the destination's rotation order. It needs a node with the curves X,
 /// Y and Z of "T", "R" and "S", and a resampling period.
 ///
+/// Stepped curves are also sampled where they step, and what they move jumps there. With layers or time
+/// warps, the new keys are of the kinds that the base curves have at their times.
+///
 /// What goes on beyond its keys still does when all curves repeat together; else it is sampled as far as it
 /// is played, but for no more than 20,000 samples on either side.
 class KFCurveFilterMatrixConverter : public KFCurveFilter {
@@ -84,7 +87,7 @@ public:
     /// Begins the samples at a multiple of the period.
     bool GetResamplingOnFrameRateMultiple() const { return mResamplingOnFrameRateMultiple; }
     void SetResamplingOnFrameRateMultiple(bool onMultiple) { mResamplingOnFrameRateMultiple = onMultiple; }
-    /// Unrolls and resamples the rotation afterwards.
+    /// Unrolls the rotation afterwards, and samples it when the conversion didn't.
     bool GetApplyUnroll() const { return mApplyUnroll; }
     void SetApplyUnroll(bool apply) { mApplyUnroll = apply; }
     /// Removes keys that change nothing afterwards.
@@ -145,7 +148,7 @@ private:
     KgeAMatrix ComputeTotalMatrix(const Cell& set, const Transform& parts, KKVRotationOrder order) const;
     void ExtractRotationAndScaling(Transform& parts, const KgeAMatrix& total, const Cell& inverses) const;
     void ExtractTranslation(Transform& parts, const KgeAMatrix& total, const Cell& inverses) const;
-    void UnrollRotation(KFCurveNode& node) const;
+    void UnrollRotation(KFCurveNode& node, bool resamples) const;
 
     Cell mSource;
     Cell mDestination;

@@ -4,6 +4,7 @@
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvefidelity.h"
 #include "kfcurve/kfcurveplottedvalues.h"
+#include "kfcurve/kfcurvesteps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,13 +47,13 @@ private:
 class SampleTimes {
 public:
     SampleTimes(KFCurveNode& node, KTime start, KTime period, const KSmartPlotOptions* smartOptions)
-        : mTime(start), mPeriod(period), mNextOfPeriod(start) {
+        : mNode(node), mPeriod(period), mNextOfPeriod(start), mTime(GetNextOfPeriod()) {
         if (!smartOptions)
             return;
         // The smart plot begins with a key, whatever the source has there.
         mKeys.reset(new SourceKeys(node));
         mTolerance = smartOptions->keyTimeTolerance;
-        mNextKey = start;
+        mNextKey = mTime;
         for (int i = 0; i < std::max(node.GetCount(), 1); ++i)
             mKeyedValues.Add(i);
     }
@@ -63,14 +64,14 @@ public:
     const KArrayTemplate<int>& GetKeyedValues() const { return mKeyedValues; }
 
     void Advance() {
-        if (mTime == mNextOfPeriod)
-            mNextOfPeriod = AddSaturated(mTime, mPeriod);
+        if (mTime >= mNextOfPeriod)
+            mNextOfPeriod = AddSaturated(mNextOfPeriod, mPeriod);
         if (IsKeyTime()) {
             mBehindKey = AddSaturated(mTime, mTolerance);
             mNextKey = mKeys->GetNextTime(mTime, mKeyedValues);
         }
 
-        KTime next = mNextOfPeriod;
+        KTime next = GetNextOfPeriod();
         for (const KTime time : {mNextKey - mTolerance, mNextKey, mBehindKey})
             if (mTime < time)
                 next = std::min(next, time);
@@ -78,9 +79,12 @@ public:
     }
 
 private:
-    KTime mTime;
+    KTime GetNextOfPeriod() const { return GetSampleTime(mNextOfPeriod, mNode, mPeriod); }
+
+    const KFCurveNode& mNode;
     KTime mPeriod;
     KTime mNextOfPeriod;
+    KTime mTime;
 
     std::unique_ptr<SourceKeys> mKeys;
     KTime mTolerance;

@@ -2,6 +2,7 @@
 
 #include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurvesteps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -84,20 +85,25 @@ void KeepArrivingSlopes(KFCurve& curve, const KFCurve& source) {
 
 template <typename GetKindAt>
 void ResampleAs(const KFCurve& source, KFCurve& destination, KTime start, KTime stop, KTime period,
-                bool lastKeyAtStop, GetKindAt getKindAt) {
+                bool lastKeyAtStop, bool keepsSteps, GetKindAt getKindAt) {
     const int count = start < stop ? GetSampleCount(start, stop, period) : 0;
-    if (count == 0 || !HasMemoryToEdit(count))
+    if (count == 0 || !HasMemoryToEdit(count + (keepsSteps ? source.KeyGetCount() : 0)))
         return;
+    KSdkVector<KTime> times = GetSampleTimes(source, start, stop, period, count);
+    if (lastKeyAtStop && times.back() < stop)
+        times.push_back(stop);
+    const KFCurve* const curves[] = {&source};
+    if (keepsSteps)
+        AddStepTimes(times, curves, period);
+
     KFCurveModification modification(destination);
     destination.KeyClear();
-    destination.ResizeKeyBuffer(count + 1);
-    for (int i = 0; i < count; ++i) {
-        const KTime time = start + period * i;
+    destination.ResizeKeyBuffer(static_cast<int>(times.size()));
+    for (const KTime time : times)
         AddSample(destination, source, time, getKindAt(time));
-    }
-    if (lastKeyAtStop && destination.KeyGetTime(count - 1) < stop)
-        AddSample(destination, source, stop, getKindAt(stop));
     KeepArrivingSlopes(destination, source);
+    if (keepsSteps)
+        KeepSteps(destination, curves, period);
 }
 
 /// Whether one key of the wanted kind, with the slopes of the given key, stands for the same segment.
@@ -204,14 +210,14 @@ void KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& destination, uns
 
 void KFCurveUtils::Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop,
                             KTime period, unsigned interpolation, unsigned tangeantMode, bool lastKeyAtStop) {
-    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, [=](KTime) {
+    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, false, [=](KTime) {
         return KeyKind{interpolation, tangeantMode};
     });
 }
 
 void KFCurveUtils::Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop,
                             KTime period, bool lastKeyAtStop) {
-    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, [&](KTime time) {
+    ResampleAs(source, destination, start, stop, period, lastKeyAtStop, true, [&](KTime time) {
         // TCB values belong to the distances of their keys.
         const double index = source.KeyFind(time);
         const bool isOnKeys = index >= 0.0 && index <= source.KeyGetCount() - 1;
@@ -235,17 +241,16 @@ void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime sto
         return;
     const std::unique_ptr<KFCurve> samples(KFCurveCreate());
     samples->ResizeKeyBuffer(count);
-    for (int i = 0; i < count; ++i) {
-        const KTime time = first + period * i;
+    for (const KTime time : GetSampleTimes(curve, first, stop, period, count))
         samples->KeyAppendFast(time, curve.Evaluate(time));
-    }
     curve.Replace(samples.get(), start, stop, true, true);
 }
 
 KTime KFCurveUtils::GetFirstFrame(KTime time, KTime period) {
-    const std::int64_t rest = time.GetTicks() % period.GetTicks();
-    const bool isInsidePeriod = rest != 0 && time >= period;
-    return isInsidePeriod ? AddSaturated(time, period - KTime(rest)) : time;
+    const KTime rest(time.GetTicks() % period.GetTicks());
+    if (time < period || IsRightBefore(KTime(0), rest, period) || IsRightBefore(rest, period, period))
+        return time;
+    return AddSaturated(time, period - rest);
 }
 
 // Joining.

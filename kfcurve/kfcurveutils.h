@@ -37,7 +37,8 @@ public:
                              unsigned tangeantMode, KTime step);
 
     /// Replaces the destination's keys by samples of the source: keys of one kind, or each of the kind that
-    /// the source has there. A last key at stop itself is added when asked for.
+    /// the source has there, with further ones where it steps. A last key at stop itself is added when asked
+    /// for.
     static void Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop, KTime period,
                          unsigned interpolation, unsigned tangeantMode, bool lastKeyAtStop);
     static void Resample(const KFCurve& source, KFCurve& destination, KTime start, KTime stop, KTime period,
@@ -47,7 +48,8 @@ public:
     /// is that of the keys.
     static void Resample(KFCurve& curve, KTime period, KTime start, KTime stop, bool onFrame);
 
-    /// The first multiple of the period from a time on; in the first period and before 0, the time itself.
+    /// The first multiple of the period from a time on; in the first period, before 0 and right beside a
+    /// multiple, the time itself.
     static KTime GetFirstFrame(KTime time, KTime period);
 
     /// Makes the result base, with the keys of insert in place of those that base has in their span. Outside

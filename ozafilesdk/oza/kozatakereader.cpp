@@ -1,12 +1,12 @@
 #include "kbaselib/kaddressmap.h"
 #include "kbaselib/knamemap.h"
 #include "kbaselib/ksdkvector.h"
-#include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefiltertimeshiftandscale.h"
 #include "kfcurve/kfcurveglobal.h"
 #include "kfcurve/kfcurveplottedvalues.h"
+#include "kfcurve/kfcurvesteps.h"
 #include "kobject/kprogress.h"
 #include "ozafilesdk/constraints/kozaconstraint.h"
 #include "ozafilesdk/geometry/kozageometry.h"
@@ -181,12 +181,14 @@ private:
 /// span. Without a span, the values that it always has.
 std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {
     std::unique_ptr<KFCurveNode> plot(channel.CloneTemplate(false, false, true, -1));
+    if (!plot)
+        return nullptr;
     double values[KFCurveNode::kMaxLayeredValues] = {};
     int hint = 0;
     const auto evaluate = [&](KTime time) {
         KFCurveLayerChain(channel, channel.GetWarpedTime(time, false), &hint).Compose(values);
     };
-    if (plot && span.GetStart() > span.GetStop()) {
+    if (span.GetStart() > span.GetStop()) {
         evaluate(KTime(0));
         plot->SetValue(values);
         return plot;
@@ -195,13 +197,18 @@ std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {
     // Layers and quaternions answer any of the angles that mean a rotation.
     const bool hasAnyAngles =
         channel.GetLayerType() == KFCL_EULER_XYZ && (channel.LayerGet() || channel.GetUseQuaternion());
-    for (KTime time = span.GetStart(); plot;
-         time = std::min(time + KFCURVE_GetPlotPeriod(), span.GetStop())) {
+    const KTime start = span.GetStart(), stop = span.GetStop(), period = KFCURVE_GetPlotPeriod();
+    KSdkVector<KTime> times =
+        GetSampleTimes(channel, start, stop, period, GetSampleCount(start, stop, period));
+    if (times.back() < stop)
+        times.push_back(stop);
+    AddStepTimes(times, GetCurvesInTime(channel), period);
+    for (const KTime time : times) {
         evaluate(time);
         plot->KeyAppend(time, values, hasAnyAngles);
-        if (time == span.GetStop())
-            break;
     }
+    for (int i = 0; i < GetPlottedValueCount(*plot); ++i)
+        KeepSteps(*GetValueCurve(*plot, i), GetCurvesInTime(channel, hasAnyAngles ? -1 : i), period);
     return plot;
 }
 

@@ -9,6 +9,7 @@
 #include "plugin/ozatavouserparams.h"
 #include "plugin/scripttext.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -120,8 +121,12 @@ static bool SampleKeys(const MFnAnimCurve& source, unsigned keyCount, KFCurve& c
     const KTime start = keyTimes.front() / period * period;
     if (keyTimes.back() < AddSaturated(start, period))
         return false;
+    // On a key, the host has to be asked at its own time: the file's may lie a little before a step.
     SampleCurve(curve, GetSampleTimes(start, keyTimes.back(), keyTimes), [&](KTime time) {
-        return factor * source.evaluate(MTime(time.GetSecondDouble(), MTime::kSeconds));
+        const auto key = unsigned(std::ranges::lower_bound(keyTimes, time) - keyTimes.begin());
+        const bool isOnKey = key < keyCount && keyTimes[key] == time;
+        return factor *
+               source.evaluate(isOnKey ? source.time(key) : MTime(time.GetSecondDouble(), MTime::kSeconds));
     });
     return true;
 }

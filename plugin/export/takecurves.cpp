@@ -3,6 +3,8 @@
 #include "kfcurve/kfcurvedistances.h"
 #include "plugin/ozatavouserparams.h"
 
+#include <algorithm>
+
 using namespace ozaplugins_200602;
 
 KOzaTakeNode* EnsureExportTake(KOzaTakeNodeContainer& object) {
@@ -23,9 +25,12 @@ KTimeList GetSampleTimes(KTime start, KTime stop, const KTimeList& keyTimes) {
     if (count == 0)
         return keyTimes;
 
-    KTimeList times(std::size_t(count), start);
-    for (int i = 1; i < count; ++i)
-        times[std::size_t(i)] = start + period * i;
+    KTimeList times;
+    for (int i = 0; i < count && (times.empty() || times.back() < stop); ++i) {
+        const KTime time = start + period * i;
+        const auto key = std::ranges::lower_bound(keyTimes, time);
+        times.push_back(key != keyTimes.end() ? GetSampleTime(time, *key, period) : time);
+    }
     return times;
 }
 

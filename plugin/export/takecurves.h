@@ -16,8 +16,9 @@ ozaplugins_200602::KOzaTakeNode* EnsureExportTake(ozaplugins_200602::KOzaTakeNod
 using KTimeList = ozaplugins_200602::KSdkVector<ozaplugins_200602::KTime>;
 
 /// The times to sample an animation at: from the start on one each period of the export's rate, the last one
-/// at the stop or less than a period behind it. Where that makes more samples than make sense, these are the
-/// times of the source's own keys. None when the stop comes before the start.
+/// at the stop or less than a period behind it. One that would come right before a key has the time of that.
+/// Where this makes more samples than make sense, they are at the source's own keys only, whose times rise.
+/// None when the stop comes before the start.
 KTimeList GetSampleTimes(ozaplugins_200602::KTime start, ozaplugins_200602::KTime stop,
                          const KTimeList& keyTimes);
 

@@ -212,9 +212,11 @@ int KeyWriter::CountSamples(KTime& start, KTime period) const {
 }
 
 MStatus KeyWriter::WriteSamples(KTime start, KTime period, int count) {
+    const KTime stop = mCurve.KeyGetTime(mCurve.KeyGetCount() - 1);
+    KTime time = kMinusInfinity;
     int last = 0;
-    for (int i = 0; i < count; ++i) {
-        const KTime time = start + period * i;
+    for (int i = 0; i < count && time < stop; ++i) {
+        time = GetSampleTime(start + period * i, mCurve, period);
         const MStatus status = AddKey(time, mCurve.Evaluate(time, &last), MFnAnimCurve::kTangentGlobal,
                                       MFnAnimCurve::kTangentGlobal);
         if (status.error())

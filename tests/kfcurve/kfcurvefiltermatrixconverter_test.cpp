@@ -313,3 +313,82 @@ TEST_F(MatrixConverter, TakesTimeWarpsIntoTheKeys) {
         EXPECT_NEAR(values[1], 5, 1e-4);
     }
 }
+
+namespace {
+
+/// Where the object has its axes and its origin, without its scaling.
+KgeAMatrix GetPlace(const KFCurveNode& node, KTime time, const KgeAMatrix& preRotation,
+                    const KgeAMatrix& pivot) {
+    double t[3], r[3];
+    node.FindRecursive("T")->GeneralEvaluate(t, time);
+    node.FindRecursive("R")->GeneralEvaluate(r, time);
+    KgeAMatrix rotation, back, place = Translation(t[0], t[1], t[2]);
+    KmXYZtoR(rotation, r[0], r[1], r[2]);
+    KmAi(back, pivot);
+    for (const KgeAMatrix& part : {pivot, preRotation, rotation, back})
+        KmAA(place, place, part);
+    return place;
+}
+
+} // namespace
+
+TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
+    constexpr int frameCount = 40;
+    const struct {
+        const char* Name;
+        double PivotHeight;
+        void (*Change)(KFCurveNode& rotation, KTime middle, KTime stop);
+    } cases[] = {
+        {"alone", 1, [](KFCurveNode&, KTime, KTime) {}},
+        {"beside a smooth curve", 1,
+         [](KFCurveNode& rotation, KTime middle, KTime stop) {
+             for (const KTime time : {KTime(0), middle, stop})
+                 rotation.Get(1)->FCurveGet()->KeyAppendFast(time, time == middle ? 30 : 0);
+         }},
+        {"repeated", 1,
+         [](KFCurveNode& rotation, KTime middle, KTime stop) {
+             KFCurve& x = *rotation.Get(0)->FCurveGet();
+             x.Delete(x.KeyFindAtOrAfter(middle) + 1, x.KeyGetCount() - 1);
+             x.SetPostExtrapolation(kExtrapolationMirror);
+             x.SetPostExtrapolationCount(1);
+             rotation.Get(1)->FCurveGet()->KeyAppendFast(stop, 0);
+         }},
+        {"in a layer", 0,
+         [](KFCurveNode& rotation, KTime, KTime) {
+             KFCurve& x = *rotation.Get(0)->FCurveGet();
+             rotation.LayerCreate(1, true)->Get(0)->FCurveGet()->CopyFrom(x);
+             x.Delete(2, x.KeyGetCount() - 3);
+         }},
+    };
+    const auto expectSamePlaces = [&](const auto& row, double frameRate, double samplingRate, unsigned mode) {
+        const KFCurveNodeOwner node(mNode.Copy());
+        KFCurve& x = *node->FindRecursive("R")->Get(0)->FCurveGet();
+        const auto getTime = [=](int frame) { return Seconds(frame / frameRate); };
+        for (int frame = 0; frame <= frameCount; frame += 5)
+            x.KeySet(x.KeyGetCount(), getTime(frame), frame * 7 % 50, kCurveConstant, mode);
+        row.Change(*node->FindRecursive("R"), getTime(frameCount / 2), getTime(frameCount));
+
+        const KgeAMatrix preRotation = TurnedAboutZ(40), pivot = Translation(0, row.PivotHeight, 0);
+        std::vector<KgeAMatrix> places;
+        for (int frame = 0; frame <= frameCount; ++frame)
+            places.push_back(GetPlace(*node, getTime(frame), preRotation, pivot));
+        Converter filter;
+        filter.SetResamplingPeriod(Seconds(1 / samplingRate));
+        filter.SetSourceMatrix(Converter::ePreRotation, preRotation);
+        filter.SetSourceMatrix(Converter::eRotationPivot, pivot);
+        EXPECT_TRUE(filter.Apply(*node, true));
+        for (int frame = 0; frame <= frameCount; ++frame) {
+            const KgeAMatrix place = GetPlace(*node, getTime(frame), Converter::smId, Converter::smId);
+            for (int i = 0; i < 12; ++i)
+                ASSERT_NEAR(place.m[i / 3][i % 3], places[frame].m[i / 3][i % 3], 0.04) << "frame " << frame;
+        }
+    };
+    for (const auto& row : cases)
+        for (const double frameRate : {24.0, 25.0, 24000 / 1001.0, 60000 / 1001.0})
+            for (const double samplingRate : {30.0, frameRate})
+                for (const unsigned mode : {kConstantStandard, kConstantNext}) {
+                    SCOPED_TRACE(testing::Message() << row.Name << " at " << frameRate << ", sampled at "
+                                                    << samplingRate << ", mode " << mode);
+                    expectSamePlaces(row, frameRate, samplingRate, mode);
+                }
+}

@@ -142,6 +142,17 @@ TEST_F(Plotting, CreatesAMissingLayerOnlyBetweenOthers) {
     EXPECT_FALSE(mNode->LayerGet(6));
 }
 
+TEST_F(Plotting, MeetsTheKeysOfFramesWithoutWholeTicks) {
+    const auto getTime = [](int frame) { return Seconds(frame * 1001 / 30000.0); };
+    for (const int frame : {0, 7, 20})
+        GetLayer().KeySet(GetLayer().KeyGetCount(), getTime(frame), frame, kCurveConstant);
+    KFCurve_PlotInLayers(mNode.get(), nullptr, 0, 0, KTime(0), getTime(20), getTime(1), mPlot.get(), nullptr,
+                         false, nullptr);
+    EXPECT_EQ(GetPlot().KeyGetCount(), 22);
+    for (const auto& [frame, value] : {std::pair(6, 1), {7, 8}, {19, 8}, {20, 21}})
+        EXPECT_NEAR(GetPlot().Evaluate(getTime(frame)), value, 1e-4) << frame;
+}
+
 TEST_F(Plotting, SolvesALayerForTheValueOfAnotherNode) {
     const KFCurveNodeOwner target = CreateNumber(10);
     GetBase().SetValue(5);

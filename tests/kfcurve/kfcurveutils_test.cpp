@@ -121,6 +121,10 @@ TEST(KFCurveUtils, ResamplesACurveIntoAnother) {
     ExpectSameShape(result, source, 0, 2.99, 0.05);
     ExpectSameShape(result, source, 3, 4, 1e-5);
     ExpectSameShape(result, source, 5, 6.99, 1e-4);
+
+    // They stay where they are, too.
+    KFCurveUtils::Resample(source, result, Seconds(0), Seconds(7), Seconds(0.3), true);
+    ExpectSameShape(result, source, 6, 7, 1e-4);
 }
 
 TEST(KFCurveUtils, ResamplesASpanInPlace) {
@@ -136,6 +140,40 @@ TEST(KFCurveUtils, ResamplesASpanInPlace) {
     EXPECT_THAT(resample(2.5, 4.5, true), ElementsAre(0, 3, 4, 5));
     EXPECT_THAT(resample(0.5, 3, true), ElementsAre(0, 0.5, 1.5, 2.5, 5));
     EXPECT_THAT(resample(2.5, 2.75, true), ElementsAre(0, 5));
+}
+
+TEST(KFCurveUtils, SamplesMeetTheKeysOfFramesWithoutWholeTicks) {
+    constexpr int frameCount = 40;
+    using Resample = void (*)(KFCurve & curve, const KFCurve& source, KTime period, KTime start, KTime stop);
+    const std::pair<const char*, Resample> ways[] = {
+        {"of the source's kind",
+         [](KFCurve& curve, const KFCurve& source, KTime period, KTime start, KTime stop) {
+             KFCurveUtils::Resample(source, curve, start, stop, period, true);
+         }},
+        {"of a chosen kind",
+         [](KFCurve& curve, const KFCurve& source, KTime period, KTime start, KTime stop) {
+             KFCurveUtils::Resample(source, curve, start, stop, period, kCurveLinear, 0, true);
+         }},
+        {"in place",
+         [](KFCurve& curve, const KFCurve&, KTime period, KTime, KTime) {
+             KFCurveUtils::Resample(curve, period, kMinusInfinity, kPlusInfinity, true);
+         }},
+    };
+    for (const auto& [name, resample] : ways)
+        for (const double frameRate : {24000 / 1001.0, 30000 / 1001.0, 60000 / 1001.0}) {
+            SCOPED_TRACE(testing::Message() << name << " at " << frameRate);
+            const auto getTime = [=](int frame) { return Seconds(frame / frameRate); };
+            KFCurve source, curve;
+            for (int frame = 3; frame <= frameCount; ++frame)
+                if (frame % 6 == 3 || frame == frameCount)
+                    source.KeySet(source.KeyGetCount(), getTime(frame), frame, kCurveConstant);
+            curve.CopyFrom(source);
+            resample(curve, source, getTime(1), getTime(3), getTime(frameCount));
+            // A second key some ticks beside one would bend the curve.
+            EXPECT_EQ(curve.KeyGetCount(), frameCount - 2);
+            for (int frame = 3; frame <= frameCount; ++frame)
+                EXPECT_EQ(curve.Evaluate(getTime(frame)), source.Evaluate(getTime(frame))) << frame;
+        }
 }
 
 TEST(KFCurveUtils, MergeKeepsTheShapeAroundTheInsert) {

@@ -223,6 +223,31 @@ TEST_F(TakeFiles, LookTheSameWithMergedLayersAndTimeWarpsAndMoveAsAWhole) {
     }
 }
 
+TEST_F(TakeFiles, StepsOfMergedLayersKeepTheirFrames) {
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    CreateNode("Arm", scene->GetRootNode());
+    scene->CreateTake("Walk");
+    KFCurveNode* translation =
+        scene->GetRootNode()->FindChild("Arm")->GetTakeNode(1)->FindTransformChannel("T");
+    KFCurve &x = *translation->Get(0)->FCurveGet(), &y = *translation->Get(1)->FCurveGet();
+    KFCurve& layer = *translation->LayerCreate(1, true)->Get(0)->FCurveGet();
+    constexpr double frameRate = 24;
+    constexpr int frameCount = 48;
+    for (int frame = 0; frame <= frameCount; frame += 4) {
+        KFCurve& curve = frame % 3 ? x : layer;
+        curve.KeySet(curve.KeyGetCount(), Seconds(frame / frameRate), frame * 7 % 50, kCurveConstant);
+        y.KeyAppendFast(Seconds(frame / frameRate), frame);
+    }
+    Save(*scene, KOzaExporter::eOZABinary);
+    KOzaScene& merged =
+        LoadWith([](Options& options) { options.SetOption(Options::kMergeLayersAndTimeWarps, true); });
+    for (int frame = 0; frame <= frameCount; ++frame)
+        for (const int axis : {0, 1})
+            EXPECT_NEAR(GetTranslation(merged, "Walk", frame / frameRate)[axis],
+                        GetTranslation(*scene, "Walk", frame / frameRate)[axis], 0.01)
+                << frame;
+}
+
 TEST_F(TakeFiles, MergeRotationsInTheOrderOfTheirNode) {
     KOzaScene* scene = mManager->CreateKOzaScene();
     KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());

@@ -124,3 +124,15 @@ TEST_F(OzaTavoExportCurveTest, SamplesStandOnTheGridAtAnyRate) {
     OzaTavoExport::SetFCurve(source, untouched, true, 1);
     EXPECT_EQ(untouched.KeyGetCount(), 0);
 }
+
+TEST_F(OzaTavoExportCurveTest, SamplesMeetTheStepsOfFramesWithoutWholeTicks) {
+    const double frameRate = 24000 / 1001.0;
+    for (int frame = 0; frame <= 100; frame += 4)
+        AddKey(frame / frameRate, frame, MFnAnimCurve::kTangentFlat, MFnAnimCurve::kTangentStep);
+    Params::UserParamsRef()->SetDoubleParam(Params::kExportSamplingRate, frameRate);
+    OzaTavoExport::SetFCurve(source, curve, true, 1);
+    Params::UserParamsRef()->SetDoubleParam(Params::kExportSamplingRate, 30);
+    ASSERT_EQ(curve.KeyGetCount(), 101);
+    for (int frame = 0; frame <= 100; ++frame)
+        EXPECT_EQ(curve.KeyGetValue(frame), frame / 4 * 4) << frame;
+}

@@ -72,6 +72,18 @@ TEST_F(ImportCurve, SamplesWhatTheHostHasNoTangentsFor) {
     EXPECT_EQ(hostCurve.numKeys(), 62u);
     EXPECT_NEAR(hostCurve.time(0).as(MTime::kSeconds), -1 / 30.0, 1e-9);
 
+    // At rates without whole ticks, they lie on the keys all the same.
+    constexpr double frame = 1001 / 24000.0;
+    const auto steps = MakeCurve({0, 7 * frame, 20 * frame});
+    steps->KeySet(0, KTime(0), 5, kCurveConstant);
+    steps->KeySetTCB(1, At(7 * frame), 9);
+    Params::UserParamsRef()->SetResamplingRate(1 / frame, true);
+    Compare(*steps, "translateX", MFnAnimCurve::kTimeToDistance, 1);
+    Params::UserParamsRef()->SetResamplingRate(30, true);
+    ASSERT_EQ(hostCurve.numKeys(), 21u);
+    EXPECT_EQ(hostCurve.value(6), 5);
+    EXPECT_EQ(hostCurve.value(7), 9);
+
     // Samples without end are none.
     curve->KeySetTime(2, At(100000000));
     Compare(*curve, "translateX", MFnAnimCurve::kTimeToDistance, 1);
