@@ -22,6 +22,10 @@ inline constexpr char sgNoBindPose[] = "This .oza file does not contain a BindPo
 inline constexpr char sgNoBindPose_1[] =
     "Executing the command 'Go to Bind Pose' may not give the expected results.";
 
+// Nodes that come into a world with another side up.
+inline constexpr char sgTurnedLimits[] =
+    ": its limits were left out, since they hold for the axes of the file only.";
+
 // Skins.
 inline constexpr char sgIgnoredLinks[] =
     "The following DAG nodes influence the skin in the source OZA file but because they are not of type "

@@ -95,8 +95,10 @@ MStatus OzaTavoImport::PrepareScene() {
         MergeMeshOnNormalPerPolyVertex(mRoot);
     FillTarnSelNodeArray();
     GiveHostNames();
-    if (params.GetImportType() != Params::kCreate)
+    if (params.GetImportType() != Params::kCreate) {
         OzaTavoMergeNodeMatcher(*this).Apply(*mRoot);
+        SetFoundNodesUpright();
+    }
     PropagateWorldTransformToChildrenOf(mRoot);
 
     ConvertPivots();

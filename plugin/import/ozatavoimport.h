@@ -23,6 +23,7 @@ class KOzaLink;
 class KOzaMaterial;
 class KOzaMesh;
 class KOzaTexture;
+class KOzaTransformConverter;
 } // namespace ozaplugins_200602
 
 class GeometryHistory;
@@ -160,8 +161,15 @@ protected:
     bool NeedOzaRoot(KOzaNode* node) override;
     void ComputeWorldTransform(KgeAMatrix& matrix) override;
     void CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix, bool isIdentity) override;
+    /// Has a node's motion hold a transform that would stand above it. Its limits go.
+    void ApplyTransform(KOzaNode& node, const KOzaXMatrix& above,
+                        ozaplugins_200602::KOzaTransformConverter& converter);
     void ApplyWorldTransform(KOzaNode& rootHelper);
     void PropagateWorldTransformToChildrenOf(KOzaNode* root);
+    /// Nodes that a merge found at the top of the host's scene have nothing there that keeps them upright:
+    /// they get the turn that a new one would get from the file's world and the root helper above it. What
+    /// stands below anything in the host keeps the file's values.
+    void SetFoundNodesUpright();
     void MergeMeshOnNormalPerPolyVertex(KOzaNode* root);
 
     // The host's nodes, with their user properties. Each kind makes what the node becomes, and gives the node
@@ -172,6 +180,8 @@ protected:
     void ImportGeometry(OzaTavoNode* node);
     /// Makes what the node is by itself, whatever constraints would make of it.
     void CreateHostNode(OzaTavoNode& node);
+    /// Gives a host node that a merge found the geometry that it lacks. Its transform and keys stay.
+    void CompleteHostNode(OzaTavoNode& node);
     void CreateMarkerGeometry(OzaTavoNode& node);
     /// The type is that of KOzaSkeleton.
     void CreateSkeletonGeometry(OzaTavoNode& node, int type);
@@ -185,7 +195,8 @@ protected:
 
     /// The host node that the node's own is to stand below; null at the top.
     MObject FindHostParent(const KOzaNode& node) const;
-    /// A new host node of a type for the node. When the host refuses, prints the error and answers null.
+    /// A new host node of a type for the node, unless it has one. When the host refuses, prints the error and
+    /// answers null.
     MObject CreateTransform(OzaTavoNode& node, const char* type, const char* error);
     /// A shape is called after its node: the host's own names would clash with those of children.
     static MObject CreateShape(const OzaTavoNode& node, const char* type, const MObject& transform);

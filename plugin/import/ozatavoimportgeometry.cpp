@@ -7,6 +7,8 @@
 #include "ozafilesdk/constraints/kozacharacternodes.h"
 #include "ozafilesdk/constraints/kozaconstraintsinglechainik.h"
 #include "ozafilesdk/geometry/kozageometryconverter.h"
+#include "ozafilesdk/nodes/kozanodewalk.h"
+#include "plugin/geometryhistory.h"
 #include "plugin/hostnames.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavouserparams.h"
@@ -35,16 +37,34 @@ void OzaTavoImport::ImportGeometry() {
     createNameSpace("", true);
 }
 
-/// Whether all that stands below the node was found in the host, where it stays.
-static bool HoldsNothingNew(const KOzaNode& node) {
-    for (int i = 0; i < node.GetChildCount(); ++i)
-        if (!static_cast<const OzaTavoNode*>(node.GetChild(i))->mIsMatched)
-            return false;
-    return true;
+/// Whether the host has the node without its geometry. Motion that was merged alone leaves an empty mesh, for
+/// a surface a plain transform, and a locator when its file was of an old version.
+static bool LacksGeometry(const OzaTavoNode& node) {
+    const KOzaGeometry* geometry = node.GetGeometry();
+    if (!node.mIsMatched || !geometry || geometry->GetControlPointsCount() == 0 ||
+        node.GetDagPath()->apiType() != MFn::kTransform)
+        return false;
+    MDagPath shape = *node.GetDagPath();
+    if (shape.extendToShape().error())
+        return shape.childCount() == 0;
+    // A shape that is connected stays: somebody needs it.
+    MPlugArray used;
+    return shape.hasFn(MFn::kMesh)
+               ? MFnMesh(shape).numVertices() == 0 && GeometryHistory(shape.node()).GetSteps().empty()
+               : shape.hasFn(MFn::kLocator) && MFnDependencyNode(shape.node()).getConnections(used).error();
+}
+
+void OzaTavoImport::CompleteHostNode(OzaTavoNode& node) {
+    if (MDagPath shape = *node.GetDagPath(); !shape.extendToShape().error())
+        MGlobal::deleteNode(shape.node());
+    // What comes with the geometry is new, too: materials, shapes and skin. Its attributes are not, and texts
+    // are only given to those of found nodes.
+    ImportUserProperties(node);
+    node.mIsMatched = false;
+    CreateHostNode(node);
 }
 
 void OzaTavoImport::ImportGeometry(OzaTavoNode* node) {
-    const bool isMerge = Params::UserParamsRef()->GetImportType() == Params::kMerge;
     // What stands above it comes first.
     KSdkVector<KOzaNode*> waiting;
     for (KOzaNode* each = node; each && each != mRoot && !mHostNodes.Contains(each); each = each->GetParent())
@@ -52,10 +72,12 @@ void OzaTavoImport::ImportGeometry(OzaTavoNode* node) {
     for (; !waiting.empty(); waiting.pop_back()) {
         auto& next = static_cast<OzaTavoNode&>(*waiting.back());
         const bool isLeftOut =
-            IsExcludedOzaRoot(&next) || (isMerge && IsOzaRootNode(&next) && HoldsNothingNew(next)) ||
+            IsExcludedOzaRoot(&next) ||
             (AreConstraintsWanted() && KOzaConstraintUtils::IsNodeSingleChainIKEffector(&next));
         if (!next.GetDagPath() && !isLeftOut)
             CreateHostNode(next);
+        else if (LacksGeometry(next))
+            CompleteHostNode(next);
         mHostNodes.Set(&next, next.GetDagPath() ? &next : mHostNodes.Find(next.GetParent()));
     }
 }
@@ -137,13 +159,31 @@ static bool IsBodyPart(const KOzaNode& node) {
     return false;
 }
 
+/// Whether the host can do without the node: it is no more than a place, and nothing moves when it goes.
+static bool IsDispensable(KOzaNode& node) {
+    return !node.GetNodeAttribute() && !IsBodyPart(node) && (node.GetChildCount() == 0 || IsAtRest(node));
+}
+
+/// Whether the host gets nothing new below the node: what was found there stays where it is.
+static bool HoldsNothingNew(OzaTavoNode& node) {
+    for (KOzaNodeWalk walk(&node); KOzaNode* each = walk.NextNode();)
+        if (static_cast<OzaTavoNode*>(each)->mIsMatched)
+            walk.SkipChildren();
+        else if (each != &node && !IsDispensable(*each))
+            return false;
+    return true;
+}
+
 void OzaTavoImport::CreateHostNode(OzaTavoNode& node) {
+    const bool isMerge = Params::UserParamsRef()->GetImportType() == Params::kMerge;
+    if (isMerge && IsOzaRootNode(&node) && HoldsNothingNew(node))
+        return;
     createNameSpace(GetHostNameSpace(node.GetNameWithoutNameSpacePrefix()), true);
     if (!node.GetNodeAttribute()) {
         if (node.GetParent() && node.GetParent()->GetSkeleton())
             return CreateSkeletonGeometry(node, KOzaSkeleton::eEffector);
         // The place of what stands below must not be lost.
-        if (!IsBodyPart(node) && (node.GetChildCount() == 0 || IsAtRest(node)))
+        if (IsDispensable(node))
             return;
         node.SetNodeAttribute(mManager->CreateKOzaNull());
     }
@@ -261,6 +301,8 @@ void OzaTavoImport::CreateGroupGeometry(OzaTavoNode& node) {
 // Plain nodes.
 
 MObject OzaTavoImport::CreateTransform(OzaTavoNode& node, const char* type, const char* error) {
+    if (node.GetDagPath())
+        return node.GetDagPath()->node();
     MStatus status;
     MFnDagNode hostNode;
     const MObject object = hostNode.create(type, FindHostParent(node), &status);

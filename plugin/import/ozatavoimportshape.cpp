@@ -101,12 +101,10 @@ void OzaTavoImport::ImportShapeAnimation(OzaTavoNode& node) {
         return;
     const GeometryHistory history(path.node());
     const GeometryHistory::Step* nearest = history.Find(MFn::kBlendShape);
-    const bool isThere = nearest && node.mIsMatched;
-    if (node.GetGeometry()->GetShapeCount() > 0)
-        isThere ? AnimateShapes(node, history)
-                : BuildShapes(node, path.node(), nearest ? nearest->Node : MObject());
-    else if (isThere)
-        MGlobal::deleteNode(nearest->Node);
+    if (nearest && node.mIsMatched)
+        AnimateShapes(node, history);
+    else if (node.GetGeometry() && node.GetGeometry()->GetShapeCount() > 0)
+        BuildShapes(node, path.node(), nearest ? nearest->Node : MObject());
 }
 
 /// A mesh like the model, with the points and normals of a shape. Null when the shape has other points.
@@ -230,20 +228,85 @@ static KSdkVector<MPlug> ListWeights(const GeometryHistory& history) {
     return weights;
 }
 
-void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& history) {
-    const KSdkVector<MPlug> weights = ListWeights(history);
-    std::map<KString, MPlug> byName;
-    for (const MPlug& weight : weights)
-        byName.try_emplace(OzaTavoUtility::MakeShapeName(weight, node), weight);
+namespace {
 
-    KOzaGeometry& geometry = *node.GetGeometry();
-    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
-        KFCurve* curve = geometry.GetShapeChannel(node.GetCurrentTakeNode(), i);
-        const auto named = byName.find(geometry.GetShapeName(i));
-        if (!curve || (named == byName.end() && std::size_t(i) >= weights.size()))
-            continue;
-        MPlug weight = named != byName.end() ? named->second : weights[std::size_t(i)];
-        if (HasProtectedDriver(weight))
+/// What moves a blend weight in a file. The curve may be null.
+struct WeightMotion {
+    /// "deformer.target"
+    KString Name;
+    KFCurve* Curve;
+};
+
+} // namespace
+
+/// The current take's curves for blend weights, in the order of the shapes.
+static KSdkVector<WeightMotion> ListWeightMotion(OzaTavoNode& node) {
+    KSdkVector<WeightMotion> motion;
+    KOzaGeometry* geometry = node.GetGeometry();
+    const KOzaTakeNode* take = node.GetCurrentTakeNode();
+    for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i)
+        motion.push_back({geometry->GetShapeName(i), geometry->GetShapeChannel(take, i)});
+    if (!motion.empty() || !take)
+        return motion;
+
+    // Files of motion alone have no shapes, but their channels.
+    KArrayTemplate<KProperty*> properties;
+    node.FillPropertyList(&properties);
+    for (const KProperty* property : properties)
+        if (property->GetPropertyInfo()->DataType == KDataTypeShape::DataType)
+            if (const KFCurveNode* channel = node.FindPropertyChannel(*property, *take))
+                motion.push_back({channel->GetName(), channel->FCurveGet()});
+    if (geometry)
+        return motion;
+
+    // Those of old versions tell them by their names, on a null.
+    constexpr std::string_view kEnd = " (Shape)";
+    const KFCurveNode& root = *take->GetKFCurveNode();
+    for (int i = 0; i < root.GetCount(); ++i) {
+        const KString name = root.Get(i)->GetName();
+        if (std::string_view(name.ToChars()).ends_with(kEnd))
+            motion.push_back({name.Left(name.GetLen() - int(kEnd.size())), root.Get(i)->FCurveGet()});
+    }
+    return motion;
+}
+
+/// The weight that each curve of the file moves; null where there is none.
+static KSdkVector<MPlug> FindWeights(const KSdkVector<WeightMotion>& motion, KSdkVector<MPlug> weights,
+                                     const OzaTavoNode& node) {
+    KSdkVector<MPlug> found(motion.size());
+    const auto findByName = [&](auto getPart) {
+        // A name that several weights have tells nothing.
+        std::map<KString, MPlug*> waiting;
+        for (MPlug& weight : weights) {
+            if (weight.isNull())
+                continue;
+            const KString name = getPart(OzaTavoUtility::MakeShapeName(weight, node));
+            if (const auto [place, isNew] = waiting.try_emplace(name, &weight); !isNew)
+                place->second = nullptr;
+        }
+        for (std::size_t i = 0; i < motion.size(); ++i)
+            if (const auto named = waiting.find(getPart(motion[i].Name));
+                found[i].isNull() && named != waiting.end() && named->second) {
+                std::swap(found[i], *named->second);
+                named->second = nullptr;
+            }
+    };
+    findByName([](const KString& name) { return name; });
+    // Imports rename deformers.
+    findByName([](const KString& name) { return name.Mid(name.Find('.') + 1); });
+    for (std::size_t i = 0; i < std::min(motion.size(), weights.size()); ++i)
+        if (found[i].isNull())
+            found[i] = weights[i];
+    return found;
+}
+
+void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& history) {
+    const KSdkVector<WeightMotion> motion = ListWeightMotion(node);
+    const KSdkVector<MPlug> weights = FindWeights(motion, ListWeights(history), node);
+    for (std::size_t i = 0; i < motion.size(); ++i) {
+        KFCurve* curve = motion[i].Curve;
+        MPlug weight = weights[i];
+        if (!curve || weight.isNull() || HasProtectedDriver(weight))
             continue;
 
         // The user's rig decides which weights take keys.

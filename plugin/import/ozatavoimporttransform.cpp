@@ -37,9 +37,10 @@ void OzaTavoImport::ImportAnimation(KOzaNode* root) {
 }
 
 void OzaTavoImport::ImportAttributeAnimation(OzaTavoNode& node) {
+    // Old files of motion alone have nulls for geometry.
     if (node.GetMarker())
         ImportEffectorAnimation(node);
-    else if (node.GetGeometry())
+    else if (node.GetGeometry() || (node.mIsMatched && node.GetNull()))
         ImportShapeAnimation(node);
     else if (node.GetLight())
         ImportAnimationLight(node);

@@ -89,42 +89,64 @@ void OzaTavoImport::CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix
 
 // The nodes at the top.
 
-void OzaTavoImport::ApplyWorldTransform(KOzaNode& rootHelper) {
+static KOzaXMatrix ToRotation(const KOzaVector4& R) { return {{}, R, {1, 1, 1, 0}}; }
+
+/// Takes a node's limits away, which are meant along the axes from before. Answers whether there were any.
+static bool RemoveLimits(KOzaNode& node) {
+    KOzaNodeLimits limits = node.GetLimits();
+    bool isLimited = false;
+    for (KOzaLimits* each : {&limits.mTranslationLimits, &limits.mRotationLimits}) {
+        if (!each->GetLimitSomethingActive())
+            continue;
+        isLimited = true;
+        each->SetLimitMinActive(false, false, false);
+        each->SetLimitMaxActive(false, false, false);
+    }
+    return isLimited;
+}
+
+void OzaTavoImport::ApplyTransform(KOzaNode& node, const KOzaXMatrix& above,
+                                   KOzaTransformConverter& converter) {
     constexpr auto set = KOzaNode::eSourceSet;
     using Converter = KOzaTransformConverter;
-    Converter converter(mRoot);
     converter.Begin(1 / OzaTavoUserParams::UserParamsRef()->SamplingPeriod(true).GetSecondDouble(), true);
     converter.SetResampleTranslation(true);
     converter.SetForceApply(true);
-    converter.SetSourceMatrix(Converter::eOutermost, *mWorldTransform);
+    converter.SetSourceMatrix(Converter::eOutermost, above);
+    converter.SetLimits(&node.GetKVTransform());
 
-    // Its pivots stay as they are.
+    // Pivots stay as they are.
     const auto keep = [&converter](Converter::EMatrixID id, const KOzaXMatrix& matrix) {
         converter.SetSourceMatrix(id, matrix);
         converter.SetDestMatrix(id, matrix);
     };
     const auto toTranslation = [](const KOzaVector4& T) { return KOzaXMatrix(T, {}, {1, 1, 1, 0}); };
-    const auto toRotation = [](const KOzaVector4& R) { return KOzaXMatrix({}, R, {1, 1, 1, 0}); };
-    keep(Converter::eInsideTranslation, toTranslation(rootHelper.GetRotationOffset(set)));
-    keep(Converter::eRotationPivot, toTranslation(rootHelper.GetRotationPivot(set)));
-    keep(Converter::eScalingOffset, toTranslation(rootHelper.GetScalingOffset(set)));
-    keep(Converter::eScalingPivot, toTranslation(rootHelper.GetScalingPivot(set)));
-    if (rootHelper.GetKVTransform().UsesRotationSpace()) {
-        keep(Converter::ePreRotation, toRotation(rootHelper.GetPreRotation(set)));
-        keep(Converter::eInversePostRotation, toRotation(rootHelper.GetPostRotation(set)).Inverse());
+    keep(Converter::eInsideTranslation, toTranslation(node.GetRotationOffset(set)));
+    keep(Converter::eRotationPivot, toTranslation(node.GetRotationPivot(set)));
+    keep(Converter::eScalingOffset, toTranslation(node.GetScalingOffset(set)));
+    keep(Converter::eScalingPivot, toTranslation(node.GetScalingPivot(set)));
+    if (node.GetKVTransform().UsesRotationSpace()) {
+        keep(Converter::ePreRotation, ToRotation(node.GetPreRotation(set)));
+        keep(Converter::eInversePostRotation, ToRotation(node.GetPostRotation(set)).Inverse());
         ERotationOrder order;
-        rootHelper.GetRotationOrder(set, order);
+        node.GetRotationOrder(set, order);
         converter.SetSourceRotationOrder(2 * order);
         converter.SetDestRotationOrder(2 * order);
     }
+    converter.ConvertTakes(node, {}, true);
+    node.BindDefaultTake();
+    if (RemoveLimits(node))
+        Warn(sgImportSmallWarning, {node.GetNameWithoutNameSpacePrefix() + sgTurnedLimits});
+}
 
+void OzaTavoImport::ApplyWorldTransform(KOzaNode& rootHelper) {
     // Who takes back a scale of 1 would take back that of the world instead.
     KOzaVector4 scale(1, 1, 1, 0);
     if (rootHelper.GetDefaultS(scale) == KOzaVector4(1, 1, 1, 0))
         for (int i = 0; i < rootHelper.GetChildCount(); ++i)
             KeepParentScale(*rootHelper.GetChild(i));
-    converter.ConvertTakes(rootHelper, {}, true);
-    rootHelper.BindDefaultTake();
+    KOzaTransformConverter converter(mRoot);
+    ApplyTransform(rootHelper, *mWorldTransform, converter);
 }
 
 void OzaTavoImport::PropagateWorldTransformToChildrenOf(KOzaNode* root) {
@@ -155,6 +177,49 @@ void OzaTavoImport::PropagateWorldTransformToChildrenOf(KOzaNode* root) {
     }
     root->AddChild(world);
     mNodes.insert(mNodes.begin(), world);
+}
+
+// Nodes that the host has at the top.
+
+/// Whether a node turns what stands below it, be it only for a while.
+static bool IsTurning(const KOzaNode& node) {
+    const auto isTurned = [](const KOzaVector4& angles) { return !(angles == KOzaVector4()); };
+    constexpr auto set = KOzaNode::eSourceSet;
+    KOzaVector4 rotation;
+    if (isTurned(node.GetDefaultR(rotation)) ||
+        (node.GetKVTransform().UsesRotationSpace() &&
+         (isTurned(node.GetPreRotation(set)) || isTurned(node.GetPostRotation(set)))))
+        return true;
+
+    const KOzaTakeNode* take = node.GetCurrentTakeNode();
+    const KFCurveNode* channel = take && take->HasTree() ? take->FindTransformChannel("R") : nullptr;
+    for (int axis = 0; channel && axis < 3; ++axis) {
+        const KFCurve* curve = GetComponentCurve(*channel, axis, 3);
+        for (int key = 0; curve && key < curve->KeyGetCount(); ++key)
+            if (curve->KeyGetValue(key) != 0)
+                return true;
+    }
+    return false;
+}
+
+void OzaTavoImport::SetFoundNodesUpright() {
+    // All turns are known before the first node is turned.
+    KSdkVector<std::pair<KOzaNode*, KOzaXMatrix>> turns;
+    mRoot->InvalidateEvaluation();
+    for (KOzaNodeWalk walk(mRoot); KOzaNode* each = walk.NextNode();) {
+        auto& node = static_cast<OzaTavoNode&>(*each);
+        if (&node == mRoot || IsOzaRootNode(&node))
+            continue;
+        if (node.mIsMatched && node.GetDagPath()->length() == 1)
+            turns.emplace_back(&node, ToRotation(node.GetParent()->GetGlobalFromDefaultTake().GetR()));
+        // What turns by itself may be what keeps the nodes below upright.
+        if (node.GetChildCount() > 0 && IsTurning(node))
+            walk.SkipChildren();
+    }
+    KOzaTransformConverter converter(mRoot);
+    for (const auto& [node, turn] : turns)
+        if (!IsIdentity(turn))
+            ApplyTransform(*node, turn, converter);
 }
 
 // Meshes that were split at their hard edges.

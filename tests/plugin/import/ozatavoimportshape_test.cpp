@@ -96,6 +96,43 @@ TEST_F(OzaTavoImportShapeTest, MergesFindEachWeightByItsNameOrPlace) {
     EXPECT_TRUE(status.error());
 }
 
+TEST_F(OzaTavoImportShapeTest, WeightsGoByTheirNamesBeforeTheirPlaces) {
+    const struct {
+        std::initializer_list<const char*> FileTargets, HostTargets;
+        std::vector<double> Expected;
+    } rows[] = {
+        {{"smile", "frown"}, {"frown", "smile"}, {0.2, 0.1}},
+        // A wink that the face lacks leaves its frown alone.
+        {{"frown", "wink"}, {"smile", "frown"}, {0.9, 0.1}},
+        {{"smile", "grin"}, {"smile", "laugh"}, {0.1, 0.2}},
+    };
+    // Deformers often have other names. Files of motion alone hold no shapes, and their weights move all the
+    // same.
+    const auto makeFace = [](const char* deformer, std::initializer_list<const char*> targets) {
+        tavo::GetScene().Clear();
+        MakeSheet("face");
+        MakeBlend(deformer, targets);
+    };
+    for (const char* version : {"", "OZA53_KV55"})
+        for (const bool isMotionAlone : {false, true})
+            for (const auto& row : rows) {
+                Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
+                Set(Params::kExportAnimationOnly, isMotionAlone);
+                makeFace("moods", row.FileTargets);
+                Run("setAttr moods.weight[1] 0.1; setAttr moods.weight[2] 0.2");
+                Export();
+                makeFace("looks", row.HostTargets);
+                Run("setAttr looks.weight[1] 0.9; setAttr looks.weight[2] 0.9");
+                ASSERT_FALSE(ImportFile(Params::kMerge).error());
+                for (unsigned i = 0; i < 2; ++i) {
+                    double weight = 0;
+                    FindPlug("looks", "weight")[i + 1].getValue(weight);
+                    EXPECT_NEAR(weight, row.Expected[i], 1e-6)
+                        << version << isMotionAlone << *row.HostTargets.begin();
+                }
+            }
+}
+
 TEST_F(OzaTavoImportShapeTest, PropertiesKeepValuesAndKeys) {
     KOzaNode* node = Add("box");
     node->SetNodeAttribute(writer.CreateKOzaNull());
