@@ -2,7 +2,6 @@
 #include "bench/measure.h"
 #include "bench/memory.h"
 
-#include "kfcurve/kfcurveglobal.h"
 #include "kfcurve/kfcurvekey.h"
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/motion/kozafilebiovision.h"
@@ -135,12 +134,10 @@ void ReadNumbers(const std::string& path) {
     std::printf("%s", sum == 0.0 ? "?" : "");
 }
 
-/// What is then done to the keys takes as long in all formats.
+/// With the default filters: the rotations are unrolled, and constant keys go.
 void MeasureFigures(const std::string& path, int frameCount) {
     std::printf("BVH, %d joints, %d frames\n", kJointCount, frameCount);
     MakeFigureFile(path, frameCount);
-    KFCURVE_SetRotationFilterToApply(0);
-    KFCURVE_SetUseConstantKeyReducer(false);
     ReadAndWrite(path, KOzaExporter::eBiovisionBvh, double(kJointCount) * frameCount, "    its numbers alone",
                  [&] { ReadNumbers(path); });
 }

@@ -89,22 +89,19 @@ KSdkVector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& c
     const float firstValue = curve.KeyGetValue(0);
     KFCurveRange passed{firstValue, firstValue};
     for (int key = 0; key <= last; ++key) {
-        const bool isFirstKept = kept.empty();
-        KFCurveRange next = passed;
-        if (key < last) {
-            next.Include(GetValueRange(curve, key));
-            const double value = curve.KeyGetValue(key + 1);
-            if (isConstant[key] && isNear(next, value) &&
-                (isFirstKept || isNear(next, curve.KeyGetValue(kept.back())))) {
-                passed = next;
-                continue;
-            }
-            passed = GetValueRange(curve, key);
-        } else if (isConstant[key] &&
-                   isNear(next, isFirstKept ? firstValue : curve.KeyGetValue(kept.back()))) {
+        if (!isConstant[key]) {
+            kept.push_back(key);
             continue;
         }
-        kept.push_back(key);
+        const bool isFirstKept = kept.empty();
+        const double keptValue = isFirstKept ? firstValue : curve.KeyGetValue(kept.back());
+        if (!isFirstKept && kept.back() == key - 1)
+            passed = GetValueRange(curve, key - 1);
+        if (key < last)
+            passed.Include(GetValueRange(curve, key));
+        if (!(key == last || isNear(passed, curve.KeyGetValue(key + 1))) ||
+            !((isFirstKept && key < last) || isNear(passed, keptValue)))
+            kept.push_back(key);
     }
     if (kept.empty() && mOptions.KeepOneKey)
         kept.push_back(0);
@@ -129,10 +126,13 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve) {
         curve.KeyAppend(former->KeyGetTime(key), former.get(), key);
 
     // Where keys are gone, the curve is flat at both ends; automatic slopes would leave the value in between.
+    // A key that still has both neighbours has its slopes, too.
     for (int i = 0; i < curve.KeyGetCount(); ++i) {
         const int key = kept[i];
         const bool followsKey = i > 0 && kept[i - 1] == key - 1;
         const bool leadsToKey = i + 1 < std::ssize(kept) && kept[i + 1] == key + 1;
+        if (followsKey && leadsToKey)
+            continue;
         curve.KeySetSlopes(i, followsKey ? former->KeyGetLeftDerivative(key) : 0.0f,
                            leadsToKey ? former->KeyGetRightDerivative(key) : 0.0f);
     }

@@ -23,7 +23,7 @@ struct Pose {
 };
 
 Pose GetPose(const KFCurveRotationKeys& keys, int key, const KKVRotationOrder& order) {
-    Pose pose{keys.GetAngles(key), {}, keys.GetTime(key).GetSecondDouble()};
+    Pose pose{keys.GetCurves().GetAngles(key), {}, keys.GetTime(key).GetSecondDouble()};
     order.V2M(pose.Rotation, pose.Angles);
     return pose;
 }
@@ -65,7 +65,7 @@ Pose FindStepTowards(const Pose& from, const Pose& to, int rotationOrder) {
 void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& source, int first,
                       int rotationOrder) {
     // The first key stays, and is the first to be followed.
-    const int firstUsable = source.FindUsable(first);
+    const int firstUsable = source.GetCurves().FindUsable(first);
     for (int key = first; key <= firstUsable && key < source.GetCount(); ++key)
         result.Append(source, key);
     if (firstUsable >= source.GetCount())
@@ -75,7 +75,7 @@ void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& so
     Pose last = GetPose(source, firstUsable, order);
     for (int key = firstUsable + 1; key < source.GetCount(); ++key) {
         Pose next = GetPose(source, key, order);
-        if (!source.IsUsable(key)) {
+        if (!source.GetCurves().IsUsable(key)) {
             result.Append(source, key);
             last.Seconds = next.Seconds;
             continue;
@@ -125,10 +125,12 @@ bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool) {
 
     if (!HasMemoryFor(curves.CountKeys() * 3))
         return false;
+    if (mApplyKeySyncFilter)
+        curves.JoinCloseKeys();
     KFCurveRotationKeys source(curves), result(curves);
     if (!source.CopyFrom(curves, mApplyKeySyncFilter))
         return Fail(eLeftUnchanged);
-    AppendContinuous(result, source, GetStartKey(source.GetCurve()), node.GetRotationOrder());
+    AppendContinuous(result, source, GetStartKey(*source.GetCurves().Curves[0]), node.GetRotationOrder());
     result.ReplaceKeysOf(node, GetStartTime(), GetStopTime());
     return true;
 }

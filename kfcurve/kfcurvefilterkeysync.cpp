@@ -118,11 +118,15 @@ bool KFCurveFilterKeySync::WriteOutExtrapolations(std::span<KFCurve*> curves) co
     KSdkVector<std::unique_ptr<KFCurve>> written;
     std::uint64_t keyCount = 0;
     for (const KFCurve* curve : curves) {
+        // A cycle is as long as the keys: what is added on one side changes it on the other, too.
         const int count = curve->KeyGetCount();
-        const bool startsLater = count > 0 && GetStartTime() < curve->KeyGetTime(0);
-        const bool endsEarlier = count > 0 && curve->KeyGetTime(count - 1) < GetStopTime();
-        written.push_back(CopyWithExtrapolatedKeys(*curve, startsLater ? first : kPlusInfinity,
-                                                   endsEarlier ? last : kMinusInfinity));
+        const bool startsLater =
+            count > 0 && GetStartTime() < curve->KeyGetTime(0) && first < curve->KeyGetTime(0);
+        const bool endsEarlier =
+            count > 0 && curve->KeyGetTime(count - 1) < GetStopTime() && curve->KeyGetTime(count - 1) < last;
+        const bool isLonger = startsLater || endsEarlier;
+        written.push_back(CopyWithExtrapolatedKeys(*curve, isLonger ? first : kPlusInfinity,
+                                                   isLonger ? last : kMinusInfinity));
         if (!written.back())
             return false;
         keyCount += written.back()->KeyGetCount();

@@ -193,42 +193,66 @@ bool KFCurveFilterUnroll::Apply(KFCurve** curves, int count) {
 bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
     if (!node || !KFCurveRotationCurves(*node))
         return Fail(eNeedRotation, kNeedRotationMessage);
-
     const KFCurveRotationCurves curves(*node);
+    if (curves.CountKeys() == 0)
+        return Fail(eNoKey, "Unroll Filter, No key to be filtered.");
+
     if (!HasMemoryFor(curves.CountKeys() * 3))
         return false;
+
+    // Most rotations turn on and on, and stay as they are.
+    const int order = node->GetRotationOrder();
+    if (curves.HaveKeysAtSameTimes() && FindNewAngles(curves, order).empty())
+        return true;
+
     KFCurveRotationKeys keys(curves);
     if (!keys.CopyFrom(curves, true))
         return Fail(eUnexpected);
-    if (keys.GetCount() == 0)
-        return Fail(eNoKey, "Unroll Filter, No key to be filtered.");
-    const int first = GetStartKey(keys.GetCurve());
-    const int last = GetStopKey(keys.GetCurve());
+    const KSdkVector<NewAngles> turned = FindNewAngles(keys.GetCurves(), order);
+    if (turned.empty() && keys.GetCurves().CountKeys() == curves.CountKeys())
+        return true;
 
+    curves.JoinCloseKeys();
     KSdkVector<UnrolledAngle> unrolled;
     for (int axis = 0; axis < 3; ++axis)
-        unrolled.emplace_back(keys.GetCurve(axis), *curves.Curves[axis]);
-
-    // The first key of a curve has nothing to follow but 0. Elsewhere, the first key stays.
-    KgeRVector reference;
-    if (const int usable = keys.FindUsable(first); first > 0 && usable <= last)
-        reference = keys.GetAngles(usable);
-    for (int i = first; i <= last; ++i) {
-        if (!keys.IsUsable(i))
-            continue;
-        KgeRVector angles = keys.GetAngles(i);
-        if (GetContinuousAngles(angles, angles, reference, node->GetRotationOrder()))
+        unrolled.emplace_back(*keys.GetCurves().Curves[axis], *curves.Curves[axis]);
+    for (const NewAngles& key : turned) {
+        keys.SetAngles(key.Key, key.Angles);
+        if (key.HasOtherForm)
             for (int axis = 0; axis < 3; ++axis)
-                unrolled[axis].TakeOtherForm(i, axis == GetEulerAxes(node->GetRotationOrder())[1]);
-        keys.SetAngles(i, angles);
-        if (!mTestForPath || InterpolationQualityFactor(reference, angles) >= mQualityTolerance)
-            reference = angles;
+                unrolled[axis].TakeOtherForm(key.Key, axis == GetEulerAxes(order)[1]);
     }
     for (UnrolledAngle& angle : unrolled)
         angle.SetTangeants();
-    if (first != last)
+    if (GetStartKey(*keys.GetCurves().Curves[0]) != GetStopKey(*keys.GetCurves().Curves[0]))
         keys.ReplaceKeysOf(*node, GetStartTime(), GetStopTime());
     return true;
+}
+
+/// The angles that the keys in the span shall have; none when all of them have theirs already.
+KSdkVector<KFCurveFilterUnroll::NewAngles>
+KFCurveFilterUnroll::FindNewAngles(const KFCurveRotationCurves& curves, int order) const {
+    const int first = GetStartKey(*curves.Curves[0]), last = GetStopKey(*curves.Curves[0]);
+    KSdkVector<NewAngles> found;
+    bool isAnyNew = false;
+
+    // The first key of a curve has nothing to follow but 0. Elsewhere, the first key stays.
+    KgeRVector reference;
+    if (const int usable = curves.FindUsable(first); first > 0 && usable <= last)
+        reference = curves.GetAngles(usable);
+    for (int key = first; key <= last; ++key) {
+        if (!curves.IsUsable(key))
+            continue;
+        const KgeRVector own = curves.GetAngles(key);
+        KgeRVector angles = own;
+        const bool hasOtherForm = GetContinuousAngles(angles, own, reference, order);
+        for (int axis = 0; axis < 3; ++axis)
+            isAnyNew = isAnyNew || static_cast<float>(angles[axis]) != static_cast<float>(own[axis]);
+        found.push_back({key, angles, hasOtherForm});
+        if (!mTestForPath || InterpolationQualityFactor(reference, angles) >= mQualityTolerance)
+            reference = angles;
+    }
+    return isAnyNew ? std::move(found) : KSdkVector<NewAngles>();
 }
 
 double KFCurveFilterUnroll::InterpolationQualityFactor(const KgeRVector& from, const KgeRVector& to) {

@@ -1,9 +1,13 @@
 #pragma once
 
 #include "kbaselib/kgematrix.h"
+#include "kbaselib/ksdkvector.h"
 #include "kfcurve/kfcurvefilter.h"
 
 namespace ozaplugins_200602_KFCurve {
+
+using ozaplugins_200602::KSdkVector;
+struct KFCurveRotationCurves;
 
 /// Makes the angles of a rotation continuous: each key gets those of its equal angles that are closest to the
 /// key before it. The first key of a curve gets those closest to 0.
@@ -38,6 +42,14 @@ public:
     static double InterpolationQualityFactor(const KgeRVector& from, const KgeRVector& to);
 
 private:
+    struct NewAngles {
+        int Key;
+        KgeRVector Angles;
+        /// Whether they are the flipped form of the old ones.
+        bool HasOtherForm;
+    };
+    KSdkVector<NewAngles> FindNewAngles(const KFCurveRotationCurves& curves, int order) const;
+
     bool mTestForPath;
     double mQualityTolerance;
 };

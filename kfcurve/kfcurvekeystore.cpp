@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -68,9 +69,16 @@ bool HasMemoryToEdit(std::int64_t keyCount) {
         Block* Next;
     };
 
+    // Nearly always, there is one piece. A refusal of that is no shortage yet.
+    std::int64_t missing = keyCount * kBytesPerKey + kBytesForTheRest;
+    if (std::in_range<std::size_t>(missing))
+        if (void* memory = ozaplugins_200602::OzaSdkNew(static_cast<std::size_t>(missing))) {
+            ozaplugins_200602::OzaSdkDelete(memory);
+            return true;
+        }
+
     // Keys lie in blocks, so the memory may be in pieces.
     Block* blocks = nullptr;
-    std::int64_t missing = keyCount * kBytesPerKey + kBytesForTheRest;
     while (missing > 0) {
         void* memory = ozaplugins_200602::OzaSdkNewSmall(std::min(missing, kBlockSize));
         if (!memory)

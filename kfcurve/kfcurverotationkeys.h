@@ -10,6 +10,7 @@ namespace ozaplugins_200602_KFCurve {
 /// The curves of a rotation node's three children, in the order X, Y and Z. Null when the node is of another
 /// type, or a child is missing, without a curve, or in the place of another axis.
 struct KFCurveRotationCurves {
+    KFCurveRotationCurves() = default;
     explicit KFCurveRotationCurves(const KFCurveNode& node);
     explicit operator bool() const { return Curves[0]; }
 
@@ -21,6 +22,18 @@ struct KFCurveRotationCurves {
             count += curve->KeyGetCount();
         return count;
     }
+
+    bool HaveKeysAtSameTimes() const;
+    /// Brings keys of different curves to one time that are less than gsTimeEpsilon apart: rounding did that.
+    void JoinCloseKeys() const;
+
+    // Of curves that do.
+
+    KgeRVector GetAngles(int key) const;
+    /// Files may hold angles that are no numbers, or so large that no others can follow them.
+    bool IsUsable(int key) const;
+    /// The first usable key from that one on, or the number of keys.
+    int FindUsable(int key) const;
 };
 
 /// A rotation node, in the order XYZ, around three curves that stay their owner's.
@@ -42,21 +55,14 @@ public:
     /// No keys; all else is as in these curves.
     explicit KFCurveRotationKeys(const KFCurveRotationCurves& source);
 
-    /// Copies the keys. When asked to, it first adds those that a curve lacks and another one has. False when
-    /// the curves have their keys at different times.
+    /// Copies the keys. When asked to, it first joins those that are close, and adds those that a curve lacks
+    /// and another one has. False when the curves have their keys at different times.
     bool CopyFrom(const KFCurveRotationCurves& source, bool synchronise);
 
-    const KFCurve& GetCurve() const { return *mCurves[0]; }
-    KFCurve& GetCurve(int axis) { return *mCurves[axis]; }
-    int GetCount() const { return mCurves[0]->KeyGetCount(); }
-    KTime GetTime(int key) const { return mCurves[0]->KeyGetTime(key); }
-    KgeRVector GetAngles(int key) const;
+    const KFCurveRotationCurves& GetCurves() const { return mCurves; }
+    int GetCount() const { return mCurves.Curves[0]->KeyGetCount(); }
+    KTime GetTime(int key) const { return mCurves.Curves[0]->KeyGetTime(key); }
     void SetAngles(int key, const KgeRVector& angles);
-
-    /// Files may hold angles that are no numbers, or so large that no others can follow them.
-    bool IsUsable(int key) const;
-    /// The first usable key from that one on, or the number of keys.
-    int FindUsable(int key) const;
 
     /// These add behind the last key: a smooth key, or a copy.
     void Append(KTime time, const KgeRVector& angles);
@@ -67,7 +73,7 @@ public:
 
 private:
     std::unique_ptr<KFCurveNode> mNode;
-    KFCurve* mCurves[3];
+    KFCurveRotationCurves mCurves;
 };
 
 } // namespace ozaplugins_200602_KFCurve

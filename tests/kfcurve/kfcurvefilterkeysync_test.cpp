@@ -48,6 +48,27 @@ TEST(KFCurveFilterKeySync, LeavesKeysOutsideTheTimeSpanAlone) {
     EXPECT_THAT(GetKeyTimes(b), ElementsAre(1, 5, 10, 20));
 }
 
+TEST(KFCurveFilterKeySync, RepeatedCurvesKeepTheirShapeOnBothSidesOfTheSpan) {
+    KFCurve a, b;
+    AddKeys(a, {{0, 0, kCurveLinear}, {0.5, 1, kCurveLinear}, {2, 0}});
+    a.SetPreExtrapolation(kExtrapolationRepetition);
+    a.SetPreExtrapolationCount(kExtrapolationEndless);
+    a.SetPostExtrapolation(kExtrapolationRepetition);
+    a.SetPostExtrapolationCount(kExtrapolationEndless);
+    AddKeys(b, {{-7, 0}, {9, 0}});
+    for (const bool isStart : {true, false}) {
+        KFCurve synchronised, other;
+        synchronised.CopyFrom(a);
+        other.CopyFrom(b);
+        KFCurve* curves[] = {&synchronised, &other};
+        KFCurveFilterKeySync filter;
+        isStart ? filter.SetStartTime(Seconds(1)) : filter.SetStopTime(Seconds(1));
+        EXPECT_TRUE(filter.Apply(curves, 2));
+        for (double time = -7; time <= 9; time += 0.25)
+            EXPECT_NEAR(synchronised.Evaluate(Seconds(time)), a.Evaluate(Seconds(time)), 1e-5) << time;
+    }
+}
+
 TEST(KFCurveFilterKeySync, SynchronisesKeysThatAreOneTickApart) {
     KFCurve a, b;
     for (int tick = 0; tick < 4; ++tick)

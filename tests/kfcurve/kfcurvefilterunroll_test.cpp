@@ -125,6 +125,19 @@ TEST(KFCurveFilterUnroll, ClosedJumpsLeaveNoTraceInTheTangents) {
     }
 }
 
+TEST(KFCurveFilterUnroll, KeysAFewTicksApartAreOne) {
+    const KFCurveNodeOwner node = CreateRotation(
+        {{0, {0, 0, 130}}, {1, {0, 0, 150}}, {2, {0, 0, 170}}, {3, {0, 0, -170}}, {4, {0, 0, -150}}});
+    for (int axis = 0; axis < 3; ++axis)
+        for (int key = 4; key >= 0; --key)
+            node->Get(axis)->FCurveGet()->KeySetTime(key, Seconds(key) + KTime((axis + key) % 3));
+    EXPECT_TRUE(KFCurveFilterUnroll().Apply(*node, true));
+    for (int axis = 0; axis < 3; ++axis)
+        EXPECT_EQ(node->Get(axis)->FCurveGet()->KeyGetCount(), 5);
+    for (double time = 0; time <= 4; time += 0.125)
+        EXPECT_NEAR(node->Get(2)->FCurveGet()->Evaluate(Seconds(time)), 130 + 20 * time, 1e-3) << time;
+}
+
 TEST(KFCurveFilterUnroll, ClosedJumpsLeaveTCBKeysTheirAmounts) {
     const KFCurveNodeOwner node = CreateRotation({{0, {0, 0, 0}}, {4, {0, 0, 0}}});
     KFCurve& z = *node->Get(2)->FCurveGet();
