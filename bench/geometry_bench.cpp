@@ -1,8 +1,11 @@
 #include "bench/measure.h"
 
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/geometry/kozageometryconverter.h"
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
+
+#include <cmath>
 
 using namespace ozaplugins_200602;
 
@@ -30,9 +33,27 @@ void MakeSheet(KOzaMesh& mesh, KOzaLink& link, int size) {
     mesh.AddLink(&link);
 }
 
+/// An outline with bays, which have bays of their own.
+KSdkVector<KOzaVector4> MakeCoast(int cornerCount) {
+    KSdkVector<KOzaVector4> corners;
+    for (int i = 0; i < cornerCount; ++i) {
+        const double angle = i * 6.283185307179586 / cornerCount;
+        const double radius = 1 + 0.2 * std::sin(50 * angle) + 0.001 * std::sin(5000 * angle);
+        corners.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0, 1);
+    }
+    return corners;
+}
+
 } // namespace
 
 int main() {
+    for (const int count : {1000, 10'000, 100'000, 1'000'000}) {
+        const KSdkVector<KOzaVector4> coast = MakeCoast(count);
+        KPolygonSplitter splitter;
+        Measure("a polygon of " + std::to_string(count) + " corners split", count,
+                [&] { splitter.Split(coast); });
+    }
+
     KOzaSdkManager* manager = KOzaSdkManager::CreateKOzaSdkManager();
     KOzaMesh& mesh = *manager->CreateKOzaMesh();
     MakeSheet(mesh, *manager->CreateKOzaLink(), 707);

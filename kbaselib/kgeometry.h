@@ -110,7 +110,8 @@ void KVNGetXYZRotation(double* angles, const KmRow* rotation);
 double TriangleBaseAngle(double a, double b, double c);
 
 /// Splits a polygon of count corners into triangles and writes three corner numbers for each. Returns how
-/// many numbers it wrote: 3 · (count - 2), or none for fewer than three corners.
+/// many numbers it wrote: 3 · (count - 2), or none for fewer than three corners. Where corners look inward,
+/// the triangles cover too much; see KPolygonSplitter.
 int KTriangulation(int* corners, int count);
 
 /// Places a box of the given size in an outer one, centred or at its corner. With fit set it is stretched to

@@ -1,6 +1,6 @@
 #include "ozafilesdk/geometry/kozageometryconverter.h"
 
-#include "kbaselib/kgeometry.h"
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/geometry/kozashape.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
@@ -209,31 +209,24 @@ KOzaMesh* KOzaGeometryConverter::TriangulateMesh(KOzaMesh* mesh) {
     triangles->mParametric = mesh->mParametric;
     ClearPolygonVertex(triangles);
 
-    // Polygons of up to 172 corners need no other memory.
-    constexpr int kFixedCount = 511;
-    int fixedCorners[kFixedCount];
-    KArrayTemplate<int> manyCorners;
-    int firstCorner = 0;
-    for (int polygon = 0; polygon < mesh->GetPolygonCount() && !reserve.IsMemoryLow(); ++polygon) {
-        const int size = mesh->GetPolygonSize(polygon);
-        int* corners = fixedCorners;
-        if (3 * (size - 2) > kFixedCount) {
-            manyCorners.SetCount(3 * (size - 2));
-            if (manyCorners.GetCount() < 3 * (size - 2))
-                break;
-            corners = manyCorners.GetArray();
+    kWithoutMemory(false, [&] {
+        KPolygonSplitter splitter;
+        KSdkVector<KOzaVector4> points;
+        int firstCorner = 0;
+        for (int polygon = 0; polygon < mesh->GetPolygonCount() && !reserve.IsMemoryLow(); ++polygon) {
+            mesh->GetPolygonPoints(polygon, points);
+            const KSdkVector<int>& corners = splitter.Split(points);
+            const int* vertices = mesh->GetPolygonVertices() + firstCorner;
+            for (std::size_t i = 0; i < corners.size(); ++i) {
+                if (i % 3 == 0)
+                    triangles->BeginPolygon(-1, -1, -1);
+                triangles->AddPolygon(vertices[corners[i]], -1);
+            }
+            UpdatePolygonVertex(triangles, mesh, polygon, firstCorner, corners.data());
+            firstCorner += mesh->GetPolygonSize(polygon);
         }
-
-        const int count = KTriangulation(corners, size);
-        for (int i = 0; i < count; ++i) {
-            if (i % 3 == 0)
-                triangles->BeginPolygon(-1, -1, -1);
-            triangles->AddPolygon(mesh->GetPolygonVertex(polygon, corners[i]), -1);
-        }
-        if (count > 0)
-            UpdatePolygonVertex(triangles, mesh, polygon, firstCorner, corners);
-        firstCorner += size;
-    }
+        return true;
+    });
     return TakeWhole(triangles, reserve);
 }
 

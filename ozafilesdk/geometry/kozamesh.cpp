@@ -1,5 +1,6 @@
 #include "ozafilesdk/geometry/kozamesh.h"
 
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <algorithm>
@@ -109,6 +110,12 @@ int KOzaMesh::GetPolygonVertexIndex(int polygon, int position) const {
 int KOzaMesh::GetPolygonVertex(int polygon, int position) const {
     const int corner = GetPolygonVertexIndex(polygon, position);
     return corner < 0 ? -1 : mPolygonVertices[corner];
+}
+
+void KOzaMesh::GetPolygonPoints(int polygon, KSdkVector<KOzaVector4>& points) const {
+    points.clear();
+    for (int i = 0; i < GetPolygonSize(polygon); ++i)
+        points.push_back(mControlPoints[GetPolygonVertex(polygon, i)]);
 }
 
 KOzaCorner KOzaMesh::GetCorner(int polygon, int position) const {
@@ -262,6 +269,9 @@ KArrayTemplate<KOzaVector4> KOzaMesh::ComputeNormals(bool CW) const {
     normals.Resize(GetControlPointsCount());
     for (const KOzaPolygon& polygon : mPolygons) {
         const int* corners = mPolygonVertices.GetArray() + polygon.mIndex;
+        KOzaVector4 front;
+        if (polygon.mSize > 3)
+            front = GetPolygonNormal(polygon.mSize, [&](int i) { return mControlPoints[corners[i]]; });
         for (int i = 0; i < polygon.mSize; ++i) {
             const int point = corners[i];
             const int previous = corners[i > 0 ? i - 1 : polygon.mSize - 1];
@@ -271,7 +281,11 @@ KArrayTemplate<KOzaVector4> KOzaMesh::ComputeNormals(bool CW) const {
                 continue;
             const KOzaVector4 toPrevious = mControlPoints[previous] - mControlPoints[point];
             const KOzaVector4 toNext = mControlPoints[next] - mControlPoints[point];
-            normals[point] += CW ? toPrevious.CrossProduct(toNext) : toNext.CrossProduct(toPrevious);
+            KOzaVector4 normal = toNext.CrossProduct(toPrevious);
+            // At an inward corner, the edges go round the other way.
+            if (normal.DotProduct(front) < 0)
+                normal = -normal;
+            normals[point] += CW ? -normal : normal;
         }
     }
     for (KOzaVector4& normal : normals) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kbaselib/ksdkvector.h"
 #include "ozafilesdk/geometry/kozageometry.h"
 
 namespace ozaplugins_200602 {
@@ -44,6 +45,8 @@ public:
     /// Ignored when out of range.
     void SetPolygonGroup(int polygon, int group) { mPolygons[polygon].mGroup = group; }
     int GetPolygonVertex(int polygon, int position) const;
+    /// Where the corners are; a control point that does not exist counts as the origin.
+    void GetPolygonPoints(int polygon, KSdkVector<KOzaVector4>& points) const;
     /// The number of a corner among those of all polygons.
     int GetPolygonVertexIndex(int polygon, int position) const;
     /// All numbers of a corner, by which FindCornerValue of a layer element tells what it shows.

@@ -120,6 +120,8 @@ bool KOzaWriter3DS::Write(KOzaScene& scene, KStreamOptions* options) {
     for (const Place& place : mPlaces)
         if (!ExportOzaNode(place))
             return false;
+    if (mIsMeshLeftOut && GetMeshCount3ds(mDatabase.get()) == 0)
+        return Fail(eUnidentifiedError, mMessage);
     if (!ExportMotion())
         return false;
     ExportSettings(scene);
@@ -163,6 +165,7 @@ bool KOzaWriter3DS::InitWrite(KOzaScene& scene, KStreamOptions* options) {
     if (start == mEnd)
         mEnd = GetFrameTime3ds(kStillFrames);
     mMeshCounter = 0;
+    mIsMeshLeftOut = false;
     mDefaultMaterial = nullptr;
     return true;
 }

@@ -53,7 +53,8 @@ public:
     bool IsFileOpen() const override { return mFile.IsCreated(); }
 
     KStreamOptions* GetWriteOptions() override { return KStreamOptions3dsCreate(); }
-    /// Without 3DS options, those of the writing before count.
+    /// Without 3DS options, those of the writing before count. Meshes that are too large are left out;
+    /// without any other, the writing fails.
     bool Write(KOzaScene& scene, KStreamOptions* options) override;
 
     // Nothing has to be prepared or taken back.
@@ -199,6 +200,7 @@ private:
     /// For meshes with textures alone.
     KOzaMaterial* mDefaultMaterial = nullptr;
     int mMeshCounter = 0;
+    bool mIsMeshLeftOut = false;
 };
 
 } // namespace ozaplugins_200602

@@ -1,4 +1,4 @@
-#include "kbaselib/kgeometry.h"
+#include "kbaselib/kpolygonsplitter.h"
 #include "kbaselib/ktrigonometry.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometryformats/kozawriter3ds.h"
@@ -156,30 +156,53 @@ public:
     /// The faces that show the same.
     KFacesByLook3ds Looks;
 
+    explicit Triangles(const KOzaMesh& mesh) : mMesh(mesh) {
+        mFlatGroups.resize(static_cast<std::size_t>(mesh.GetControlPointsCount()));
+    }
+
     /// Adds a polygon, whose corners are at these vertices.
-    void Add(const KOzaMesh& mesh, int polygon, const KSdkVector<int>& vertices, const KFaceLook3ds& look) {
+    void Add(int polygon, const KSdkVector<int>& vertices, const KFaceLook3ds& look) {
         constexpr std::uint16_t kAllEdges = FaceABVisable3ds | FaceBCVisable3ds | FaceCAVisable3ds;
-        const int cornerCount = static_cast<int>(vertices.size());
-        mCorners.resize(3 * (cornerCount - 2));
-        KTriangulation(mCorners.data(), cornerCount);
-        for (auto corner = mCorners.begin(); corner != mCorners.end(); corner += 3) {
+        mMesh.GetPolygonPoints(polygon, mPoints);
+        const KSdkVector<int>& corners = mSplitter.Split(mPoints);
+        for (auto corner = corners.begin(); corner != corners.end(); corner += 3) {
             const int triangle[] = {corner[0], corner[1], corner[2]};
             const auto getVertex = [&](int i) { return static_cast<std::uint16_t>(vertices[triangle[i]]); };
             Looks[look].push_back(static_cast<std::uint16_t>(Faces.size()));
             Faces.push_back({getVertex(0), getVertex(1), getVertex(2), kAllEdges});
-            SmoothGroups.push_back(IsFlat(mesh, polygon, triangle) ? GetNextFlatGroup() : 1);
+            SmoothGroups.push_back(IsFlat(mMesh, polygon, triangle) ? TakeFlatGroup(polygon, triangle) : 1);
         }
     }
 
 private:
-    /// Flat faces have groups of their own, as far as there are any.
-    std::uint32_t GetNextFlatGroup() {
-        constexpr int kFlatGroupCount = 15;
-        return 4u << 2 * (mFlatCount++ % kFlatGroupCount);
+    /// Flat faces that meet have different groups, as far as there are any.
+    std::uint32_t TakeFlatGroup(int polygon, const int (&corners)[3]) {
+        constexpr std::uint32_t kEvenGroups = 0x55555554;
+        constexpr std::uint32_t kOddGroups = 0xAAAAAAAA;
+        std::uint32_t free = ~0u;
+        for (const int corner : corners)
+            free &= ~mFlatGroups[mMesh.GetPolygonVertex(polygon, corner)];
+
+        // The next even one has its turn, then the first one again. The others are for crowded points.
+        const std::uint32_t next = kEvenGroups & ~(2 * mFlatGroup - 1);
+        for (const std::uint32_t groups :
+             {next & free, kEvenGroups & free, kOddGroups & free, next, kEvenGroups}) {
+            mFlatGroup = groups & (0 - groups);
+            if (groups)
+                break;
+        }
+        for (const int corner : corners)
+            mFlatGroups[mMesh.GetPolygonVertex(polygon, corner)] |= mFlatGroup;
+        return mFlatGroup;
     }
 
-    KSdkVector<int> mCorners;
-    int mFlatCount = 0;
+    const KOzaMesh& mMesh;
+    KPolygonSplitter mSplitter;
+    KSdkVector<KOzaVector4> mPoints;
+    /// The groups of the flat faces at each control point.
+    KSdkVector<std::uint32_t> mFlatGroups;
+    /// The one that was taken last.
+    std::uint32_t mFlatGroup = 0;
 };
 
 /// Whether a polygon is an area between control points.
@@ -196,7 +219,7 @@ bool IsArea(const KOzaMesh& mesh, int polygon) {
 /// The corners find their vertices on the way. A mesh that is too large ends early.
 Triangles MakeTriangles(const KOzaMesh& mesh, bool isMapped, bool isTextured, Vertices& vertices) {
     const Coordinates coordinates(mesh, isMapped);
-    Triangles triangles;
+    Triangles triangles(mesh);
     KSdkVector<int> corners;
     for (int polygon = 0; polygon < mesh.GetPolygonCount() && triangles.Faces.size() <= kMostItems;
          ++polygon) {
@@ -210,7 +233,7 @@ Triangles MakeTriangles(const KOzaMesh& mesh, bool isMapped, bool isTextured, Ve
             corners.push_back(
                 vertices.Add(corner.Point, coordinates.Get(corner, texture && texture->GetSwapUV())));
         }
-        triangles.Add(mesh, polygon, corners, look);
+        triangles.Add(polygon, corners, look);
     }
     triangles.Looks.erase(KFaceLook3ds());
     return triangles;
@@ -278,6 +301,7 @@ KRecord3ds<mesh3ds> KOzaWriter3DS::ConvMeshQvto3DS(KOzaNode& node) {
     if (std::max(triangles.Faces.size(), vertices.GetCount()) > kMostItems) {
         mMessage += KString("The mesh \"") + GetName3ds(node) +
                     "\" is left out: it has more points or triangles than a 3DS file can hold.\n";
+        mIsMeshLeftOut = true;
         return nullptr;
     }
 

@@ -1,12 +1,17 @@
 #include "ozafilesdk/geometryformats/kozawriterdxf.h"
 
 #include "kbaselib/knumbertext.h"
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/geometryformats/kdxfcolors.h"
 #include "ozafilesdk/geometryformats/kozastillmesh.h"
 #include "ozafilesdk/geometryformats/ktextwords.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/scene/kozascene.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <numeric>
 
 namespace ozaplugins_200602 {
 
@@ -32,6 +37,9 @@ constexpr const char* kFromTablesToEntities = "  0\nENDSEC\n"
                                               "  0\nSECTION\n  2\nENTITIES\n";
 constexpr const char* kEnd = "  0\nENDSEC\n  0\nEOF\n";
 constexpr const char* kOrigin = " 10\n0.0\n 20\n0.0\n 30\n0.0\n";
+
+/// Counts and the numbers of points have 16 bits.
+constexpr int kMostItems = INT16_MAX;
 
 /// The colour of the mesh as a whole; 0 without a material.
 int GetColor(const KOzaMesh& mesh) {
@@ -70,7 +78,7 @@ bool KOzaWriterDxf::Write(KOzaScene& scene, KStreamOptions* options) {
     mFile.Print(kFromTablesToEntities);
     for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
         if (node != &root && node->GetMesh())
-            WritePolyfaceMesh(*node);
+            WriteMesh(*node);
     }
     mFile.Print(kEnd);
     return mFile.Finish() ||
@@ -81,7 +89,7 @@ void KOzaWriterDxf::WriteLayerTable(KOzaNode& root) {
     mFile.Print(kLineTypeTable);
     WritePair(0, "TABLE");
     WritePair(2, "LAYER");
-    WriteInteger(70, root.GetChildCount(true));
+    WriteInteger(70, std::min(root.GetChildCount(true), kMostItems));
     for (KOzaNodeWalk walk(&root); KOzaNode* node = walk.NextNode();) {
         if (node == &root || !node->GetMesh())
             continue;
@@ -97,10 +105,95 @@ void KOzaWriterDxf::WriteLayerTable(KOzaNode& root) {
 
 // Meshes.
 
-void KOzaWriterDxf::WritePolyfaceMesh(KOzaNode& node) {
-    constexpr int kPolyfaceMesh = 64;
+namespace {
+
+/// Adds a polygon without inward corners: faces have four corners at most, so larger ones become triangles
+/// around their first corner.
+void AddFaces(KSdkVector<KDxfFace>& faces, int color, const KSdkVector<KOzaCorner>& corners) {
+    if (corners.size() == 4) {
+        faces.push_back({color, 4, {corners[0].Point, corners[1].Point, corners[2].Point, corners[3].Point}});
+        return;
+    }
+    for (std::size_t last = 2; last < corners.size(); ++last)
+        faces.push_back({color, 3, {corners[0].Point, corners[last - 1].Point, corners[last].Point}});
+}
+
+KSdkVector<KDxfFace> FindFaces(const KOzaStillMesh& mesh) {
+    const KOzaMesh::EMappingMode mapping = mesh.GetMesh().GetMaterialMappingMode();
+    const bool haveMaterials =
+        mapping == KOzaLayerElement::eByPolygon || mapping == KOzaLayerElement::eAllSame;
+    const int meshColor = GetColor(mesh.GetMesh());
+    KSdkVector<KDxfFace> faces;
+    KSdkVector<KOzaCorner> corners;
+    KSdkVector<KOzaVector4> points;
+    KPolygonSplitter splitter;
+    for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
+        if (!mesh.GetPolygon(i, corners))
+            continue;
+        const KOzaMaterial* material = haveMaterials ? mesh.GetMaterial(i) : nullptr;
+        const int color = material        ? GetACIFromOZAColor(material->GetDiffuse())
+                          : haveMaterials ? 0
+                                          : meshColor;
+
+        points.clear();
+        for (const KOzaCorner& corner : corners)
+            points.push_back(mesh.GetMesh().GetControlPoints()[corner.Point]);
+        if (!splitter.HasInwardCorners(points)) {
+            AddFaces(faces, color, corners);
+            continue;
+        }
+        const KSdkVector<int>& triangles = splitter.Split(points);
+        for (auto corner = triangles.begin(); corner != triangles.end(); corner += 3)
+            AddFaces(faces, color, {corners[corner[0]], corners[corner[1]], corners[corner[2]]});
+    }
+    return faces;
+}
+
+} // namespace
+
+void KOzaWriterDxf::WriteMesh(KOzaNode& node) {
     const KOzaStillMesh mesh(node);
     const KString layer = GetLayerName(node);
+    const KSdkVector<KDxfFace> faces = FindFaces(mesh);
+    const int faceCount = std::max(mesh.GetPolygonCount(), static_cast<int>(faces.size()));
+    if (std::max(mesh.GetPointCount(), faceCount) > kMostItems) {
+        WriteParts(mesh, layer, faces);
+        return;
+    }
+    KSdkVector<int> points(static_cast<std::size_t>(mesh.GetPointCount()));
+    std::iota(points.begin(), points.end(), 0);
+    WritePolyfaceMesh(mesh, layer, points, faces, mesh.GetPolygonCount());
+}
+
+/// Writes a mesh that is too large for one polyface mesh as several, each with the points of its faces.
+void KOzaWriterDxf::WriteParts(const KOzaStillMesh& mesh, const char* layer,
+                               const KSdkVector<KDxfFace>& faces) {
+    KSdkVector<int> numbers(static_cast<std::size_t>(mesh.GetPointCount()), -1);
+    for (auto next = faces.begin(); next != faces.end();) {
+        KSdkVector<int> points;
+        KSdkVector<KDxfFace> part;
+        // Each face may bring four points.
+        while (next != faces.end() && std::max(part.size() + 1, points.size() + 4) <= kMostItems) {
+            KDxfFace& face = part.emplace_back(*next++);
+            for (int i = 0; i < face.CornerCount; ++i) {
+                int& number = numbers[face.Corners[i]];
+                if (number < 0) {
+                    number = static_cast<int>(points.size());
+                    points.push_back(face.Corners[i]);
+                }
+                face.Corners[i] = number;
+            }
+        }
+        WritePolyfaceMesh(mesh, layer, points, part, static_cast<int>(part.size()));
+        for (const int point : points)
+            numbers[point] = -1;
+    }
+}
+
+void KOzaWriterDxf::WritePolyfaceMesh(const KOzaStillMesh& mesh, const char* layer,
+                                      const KSdkVector<int>& points, const KSdkVector<KDxfFace>& faces,
+                                      int polygonCount) {
+    constexpr int kPolyfaceMesh = 64;
     WritePair(0, "POLYLINE");
     WritePair(8, layer);
     if (const int color = GetColor(mesh.GetMesh()))
@@ -108,18 +201,19 @@ void KOzaWriterDxf::WritePolyfaceMesh(KOzaNode& node) {
     WriteInteger(66, 1);
     mFile.Print(kOrigin);
     WriteInteger(70, kPolyfaceMesh);
-    WriteInteger(71, mesh.GetPointCount());
-    WriteInteger(72, mesh.GetPolygonCount());
-    WritePoints(mesh, layer);
-    WriteFaces(mesh, layer);
+    WriteInteger(71, static_cast<int>(points.size()));
+    WriteInteger(72, polygonCount);
+    WritePoints(mesh, layer, points);
+    for (const KDxfFace& face : faces)
+        WriteFace(layer, face);
     WritePair(0, "SEQEND");
 }
 
-void KOzaWriterDxf::WritePoints(const KOzaStillMesh& mesh, const char* layer) {
+void KOzaWriterDxf::WritePoints(const KOzaStillMesh& mesh, const char* layer, const KSdkVector<int>& points) {
     constexpr int kPoint = 192;
     const auto* materials = mesh.GetMesh().FindElement<KOzaLayerElementMaterial>(0);
     const bool hasColors = materials && materials->mMappingMode == KOzaLayerElement::eByControlPoint;
-    for (int i = 0; i < mesh.GetPointCount(); ++i) {
+    for (const int i : points) {
         WritePair(0, "VERTEX");
         WritePair(8, layer);
         const int material = hasColors ? materials->GetDirectIndex(i) : -1;
@@ -133,40 +227,17 @@ void KOzaWriterDxf::WritePoints(const KOzaStillMesh& mesh, const char* layer) {
     }
 }
 
-void KOzaWriterDxf::WriteFaces(const KOzaStillMesh& mesh, const char* layer) {
-    const KOzaMesh::EMappingMode mapping = mesh.GetMesh().GetMaterialMappingMode();
-    const bool haveMaterials =
-        mapping == KOzaLayerElement::eByPolygon || mapping == KOzaLayerElement::eAllSame;
-    const int meshColor = GetColor(mesh.GetMesh());
-    KSdkVector<KOzaCorner> corners;
-    for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
-        if (!mesh.GetPolygon(i, corners))
-            continue;
-        const KOzaMaterial* material = haveMaterials ? mesh.GetMaterial(i) : nullptr;
-        const int color = material        ? GetACIFromOZAColor(material->GetDiffuse())
-                          : haveMaterials ? 0
-                                          : meshColor;
-
-        // A face has four corners at most, so larger ones become triangles around their first corner.
-        if (corners.size() == 4)
-            WriteFace(layer, color, {corners[3].Point, corners[2].Point, corners[1].Point, corners[0].Point});
-        else
-            for (std::size_t last = 2; last < corners.size(); ++last)
-                WriteFace(layer, color, {corners[last].Point, corners[last - 1].Point, corners[0].Point});
-    }
-}
-
-void KOzaWriterDxf::WriteFace(const char* layer, int color, std::initializer_list<int> corners) {
+/// The corners come in reverse order.
+void KOzaWriterDxf::WriteFace(const char* layer, const KDxfFace& face) {
     constexpr int kFace = 128;
     WritePair(0, "VERTEX");
     WritePair(8, layer);
-    if (color > 0)
-        WriteInteger(62, color);
+    if (face.Color > 0)
+        WriteInteger(62, face.Color);
     mFile.Print(kOrigin);
     WriteInteger(70, kFace);
-    int code = 71;
-    for (const int corner : corners)
-        WriteInteger(code++, corner + 1);
+    for (int i = 0; i < face.CornerCount; ++i)
+        WriteInteger(71 + i, face.Corners[face.CornerCount - 1 - i] + 1);
 }
 
 // Pairs.

@@ -1,17 +1,16 @@
 #pragma once
 
+#include "ozafilesdk/geometryformats/kdxfshape.h"
 #include "ozafilesdk/io/kozaoutputfile.h"
 #include "ozafilesdk/io/kozawriter.h"
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
-
-#include <initializer_list>
 
 namespace ozaplugins_200602 {
 
 class KOzaStillMesh;
 
-/// Writes DXF files: each mesh of the scene as a polyface mesh on a layer of its own, in the places of the
-/// default take. Of materials, the colour is kept as far as the palette has it.
+/// Writes DXF files: each mesh of the scene as a polyface mesh, or several when it is large, on a layer of
+/// its own, in the places of the default take. Of materials, the colour is kept as far as the palette has it.
 ///
 /// The scene keeps what the format asks for: triangles in place of surfaces, and deformed points.
 class KOzaWriterDxf : public KOzaWriter {
@@ -32,10 +31,12 @@ public:
 
 private:
     void WriteLayerTable(KOzaNode& root);
-    void WritePolyfaceMesh(KOzaNode& node);
-    void WritePoints(const KOzaStillMesh& mesh, const char* layer);
-    void WriteFaces(const KOzaStillMesh& mesh, const char* layer);
-    void WriteFace(const char* layer, int color, std::initializer_list<int> corners);
+    void WriteMesh(KOzaNode& node);
+    void WriteParts(const KOzaStillMesh& mesh, const char* layer, const KSdkVector<KDxfFace>& faces);
+    void WritePolyfaceMesh(const KOzaStillMesh& mesh, const char* layer, const KSdkVector<int>& points,
+                           const KSdkVector<KDxfFace>& faces, int polygonCount);
+    void WritePoints(const KOzaStillMesh& mesh, const char* layer, const KSdkVector<int>& points);
+    void WriteFace(const char* layer, const KDxfFace& face);
 
     // Pairs.
 

@@ -104,6 +104,11 @@ TEST_F(MeshTest, ComputesNormalsFromPolygons) {
         mMesh.GetNormals()[4].Set(1, 0, 0, 1);
         EXPECT_EQ(mMesh.CheckIfVertexNormalsCCW(), !CW);
     }
+
+    // An inward corner faces the same side as all others.
+    mMesh.GetControlPoints()[2].Set(0.2, 0.2, 0, 1);
+    mMesh.ComputeVertexNormals();
+    EXPECT_EQ(mMesh.GetNormals()[2], KOzaVector4(0, 0, 1, 1));
 }
 
 // Hard edges.

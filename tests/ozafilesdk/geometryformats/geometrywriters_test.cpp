@@ -1,3 +1,4 @@
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozanurb.h"
 #include "ozafilesdk/geometry/kozapatch.h"
@@ -42,6 +43,29 @@ protected:
             if (line.starts_with(keyword + " "))
                 lines += line + "\n";
         return lines;
+    }
+
+    /// A mesh with one polygon.
+    KOzaMesh* MakePolygon(const std::vector<KOzaVector2>& corners) {
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(static_cast<int>(corners.size()));
+        mesh->BeginPolygon(-1, -1, -1);
+        for (int i = 0; i < mesh->GetControlPointsCount(); ++i) {
+            mesh->GetControlPoints()[i].Set(corners[i][0], corners[i][1], 0, 1);
+            mesh->AddPolygon(i, -1);
+        }
+        return mesh;
+    }
+
+    /// Where polygons lie over each other, each one counts.
+    static double GetArea(const KOzaMesh& mesh) {
+        double area = 0;
+        KSdkVector<KOzaVector4> points;
+        for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
+            mesh.GetPolygonPoints(i, points);
+            area += GetPolygonNormal(mesh.GetPolygonSize(i), [&](int k) { return points[k]; }).Length() / 2;
+        }
+        return area;
     }
 };
 
@@ -181,6 +205,62 @@ TEST_F(GeometryWritersTest, DxfFilesHoldWhatOtherProgramsExpect) {
     ASSERT_TRUE(Export(mScene, "mesh.dxf", KOzaExporter::eDxf));
     EXPECT_NE(ReadFile("mesh.dxf").find("TABLES\n  0\nENDSEC\n  0\nSECTION\n  2\nBLOCKS\n"),
               std::string::npos);
+}
+
+TEST_F(GeometryWritersTest, PolygonsWithInwardCornersAreFilled) {
+    const struct {
+        std::vector<KOzaVector2> Corners;
+        double Area;
+    } cases[] = {{{{0, 0}, {2, 0}, {2, 2}, {1.5, 2}, {1.5, 0.5}, {0.5, 0.5}, {0.5, 2}, {0, 2}}, 2.5},
+                 {{{0, 0}, {3, 0}, {1, 1}, {0, 3}}, 3}};
+    for (const auto& [corners, area] : cases) {
+        for (const auto& [name, format, isTriangulated] :
+             {std::tuple("wall.3ds", KOzaExporter::e3ds, false),
+              std::tuple("wall.dxf", KOzaExporter::eDxf, false),
+              std::tuple("wall.dxf", KOzaExporter::eDxf, true)}) {
+            KOzaScene& scene = *mManager->CreateKOzaScene();
+            KOzaNode* wall = mManager->CreateKOzaNode("Wall");
+            wall->SetNodeAttribute(MakePolygon(corners));
+            scene.GetRootNode()->AddChild(wall);
+            KStreamOptionsDxf options;
+            options.SetTriangulateMesh(isTriangulated);
+            ASSERT_TRUE(Export(scene, name, format, format == KOzaExporter::eDxf ? &options : nullptr));
+            const KOzaMesh& mesh = FindMesh(Import(name), "Wall");
+            EXPECT_EQ(mesh.GetPolygonCount(), static_cast<int>(corners.size()) - 2);
+            EXPECT_NEAR(GetArea(mesh), area, 1e-6) << name;
+        }
+    }
+}
+
+TEST_F(GeometryWritersTest, DxfFilesKeepLargeScenesWithinTheirNumbers) {
+    constexpr int kSize = 190;
+    KOzaMesh* sheet = mManager->CreateKOzaMesh();
+    sheet->InitControlPoints((kSize + 1) * (kSize + 1));
+    for (int i = 0; i < sheet->GetControlPointsCount(); ++i)
+        sheet->GetControlPoints()[i].Set(i % (kSize + 1), i / (kSize + 1), 0, 1);
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const int first = i / kSize * (kSize + 1) + i % kSize;
+        sheet->BeginPolygon(-1, -1, -1);
+        for (const int point : {first, first + 1, first + kSize + 2, first + kSize + 1})
+            sheet->AddPolygon(point, -1);
+    }
+    AddNode("Sheet", nullptr, sheet);
+    for (int i = 0; i < INT16_MAX; ++i)
+        AddNode("Empty");
+    KStreamOptionsDxf options;
+    options.SetTriangulateMesh(false);
+    ASSERT_TRUE(Export(mScene, "sheet.dxf", KOzaExporter::eDxf, &options));
+
+    std::istringstream file(ReadFile("sheet.dxf"));
+    for (std::string code, value; std::getline(file, code) && std::getline(file, value);) {
+        const bool isShort = std::stoi(code) >= 60 && std::stoi(code) < 80;
+        ASSERT_TRUE(!isShort || std::stoi(value) <= INT16_MAX) << code << ": " << value;
+    }
+    const KOzaMesh& mesh = FindMesh(Import("sheet.dxf"), "Sheet");
+    EXPECT_EQ(mesh.GetPolygonCount(), kSize * kSize);
+    EXPECT_EQ(GetArea(mesh), kSize * kSize);
+    EXPECT_EQ(mesh.GetControlPoints()[mesh.GetPolygonVertex(kSize * kSize - 1, 2)],
+              KOzaVector4(kSize, kSize, 0, 1));
 }
 
 TEST_F(GeometryWritersTest, TheDxfPaletteLeadsBack) {

@@ -1,5 +1,6 @@
 #include "ozafilesdk/geometryformats/kozawriter3ds.h"
 
+#include "kbaselib/kpolygonsplitter.h"
 #include "ozafilesdk/attributes/kozacamera.h"
 #include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/attributes/kozamarker.h"
@@ -251,6 +252,49 @@ TEST_F(Writer3DSTest, WhatDoesNotFitIsToldAndLeftOut) {
     const KOzaNode* root = Import("large.3ds").GetRootNode();
     EXPECT_TRUE(root->FindChild("Small")->GetMesh());
     EXPECT_FALSE(root->FindChild("Large")->GetMesh());
+
+    // With nothing else to show, the older file is worth more.
+    Find(mScene, "Small").SetNodeAttribute(nullptr);
+    WriteFile("large.3ds", "older file");
+    EXPECT_FALSE(Export("large.3ds"));
+    EXPECT_THAT(mExporter.GetLastErrorString(), testing::HasSubstr("\"Large\""));
+    EXPECT_EQ(ReadFile("large.3ds"), "older file");
+}
+
+TEST_F(Writer3DSTest, HardEdgesStayHardWhereverFacesMeet) {
+    // A crumpled sheet, of which each triangle has a direction of its own, and is 30 ahead of the one below
+    // it.
+    constexpr int kSize = 15;
+    KOzaMesh* sheet = mManager->CreateKOzaMesh();
+    sheet->InitControlPoints((kSize + 1) * (kSize + 1));
+    for (int i = 0; i < sheet->GetControlPointsCount(); ++i)
+        sheet->GetControlPoints()[i].Set(i % (kSize + 1), i / (kSize + 1), i * i % 11 * 0.1, 1);
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const int first = i / kSize * (kSize + 1) + i % kSize;
+        for (const int second : {first + 1, first + kSize + 2}) {
+            sheet->BeginPolygon(-1, -1, -1);
+            for (const int point :
+                 {first, second, second == first + 1 ? first + kSize + 2 : first + kSize + 1})
+                sheet->AddPolygon(point, -1);
+        }
+    }
+    KArrayTemplate<KOzaVector4> normals;
+    KSdkVector<KOzaVector4> points;
+    for (int i = 0; i < sheet->GetPolygonCount(); ++i) {
+        sheet->GetPolygonPoints(i, points);
+        KOzaVector4 normal = GetPolygonNormal(3, [&](int k) { return points[k]; });
+        normal.Normalize();
+        for (int k = 0; k < 3; ++k)
+            normals.Add(normal);
+    }
+    sheet->InitNormals(normals.GetCount());
+    sheet->SetNormalsMappingMode(KOzaLayerElement::eByPolygonVertex);
+    std::copy(normals.begin(), normals.end(), sheet->GetNormals());
+    AddNode("Sheet", nullptr, sheet);
+
+    // Corners that share a point are smooth there.
+    ASSERT_TRUE(Export("sheet.3ds"));
+    EXPECT_EQ(FindMesh(Import("sheet.3ds"), "Sheet").GetControlPointsCount(), normals.GetCount());
 }
 
 TEST_F(Writer3DSTest, AFullDiskCostsNothing) {
