@@ -47,6 +47,8 @@ public:
 
     /// The dialogs shown so far.
     const std::vector<Dialog>& GetDialogs() const { return mDialogs; }
+    /// All that is there, the oldest first.
+    const std::list<Control>& GetControls() const { return mControls; }
     /// Null when there is none.
     Control* Find(const std::string& name);
     /// Removes every window, control, dialog and prepared answer.

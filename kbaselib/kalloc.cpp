@@ -62,6 +62,8 @@ void* OzaSdkReallocSmall(void* block, std::size_t size) {
     return AskTwice(size, [block, size] { return OzaSdkRealloc(block, size); });
 }
 
+void OzaSdkThrowNoMemory() { throw std::bad_alloc(); }
+
 bool OzaSdkHoldReserve() {
     if (!gReserve)
         gReserve = OzaSdkMalloc(kReserveSize);

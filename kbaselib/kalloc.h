@@ -41,6 +41,10 @@ void OzaSdkFree(void* block);
 void* OzaSdkNewSmall(std::size_t size);
 void* OzaSdkReallocSmall(void* block, std::size_t size);
 
+/// Throws std::bad_alloc, as a standard container without memory does. The headers don't throw themselves, so
+/// that programs without exceptions can include them.
+[[noreturn]] void OzaSdkThrowNoMemory();
+
 /// Holds a few megabytes back for single small objects, unless they are held already. False when there are
 /// none.
 bool OzaSdkHoldReserve();
@@ -82,7 +86,7 @@ template <typename T> struct KSdkAllocator {
     T* allocate(std::size_t count) {
         void* block = count <= SIZE_MAX / sizeof(T) ? OzaSdkNewSmall(count * sizeof(T)) : nullptr;
         if (!block)
-            throw std::bad_alloc();
+            OzaSdkThrowNoMemory();
         return static_cast<T*>(block);
     }
     void deallocate(T* block, std::size_t) { OzaSdkDelete(block); }
@@ -90,6 +94,7 @@ template <typename T> struct KSdkAllocator {
     template <typename Other> bool operator==(const KSdkAllocator<Other>&) const { return true; }
 };
 
+#if defined(__cpp_exceptions)
 /// What the operation answers, or the other answer when a container in it found no memory.
 template <typename Answer, typename Operation>
 Answer kWithoutMemory(Answer otherAnswer, Operation operation) {
@@ -99,6 +104,7 @@ Answer kWithoutMemory(Answer otherAnswer, Operation operation) {
         return otherAnswer;
     }
 }
+#endif
 
 } // namespace ozaplugins_200602
 

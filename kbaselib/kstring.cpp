@@ -279,12 +279,6 @@ KString KString::GetToken(int index, const char* delimiters) const {
     return KString();
 }
 
-KString KString::GetNextToken(int& position, const char* delimiters) const {
-    int start;
-    position = std::clamp(position, 0, mLength);
-    return FindToken(start, position, delimiters) ? KString(mBuffer + start, position - start) : KString();
-}
-
 /// The first token at or after end, which then bounds it.
 bool KString::FindToken(int& start, int& end, const char* delimiters) const {
     start = end;

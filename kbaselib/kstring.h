@@ -131,10 +131,6 @@ public:
     int GetTokenCount(const char* delimiters) const;
     KString GetToken(int index, const char* delimiters) const;
 
-    /// The tokens one after the other, in one walk: begin with a position of 0, and "" means that none is
-    /// left.
-    KString GetNextToken(int& position, const char* delimiters) const;
-
     /// As strcmp. A null pointer counts as the empty text.
     int Compare(const char* s) const;
     int CompareNoCase(const char* s) const;

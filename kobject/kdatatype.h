@@ -198,6 +198,9 @@ public:
     };                                                                                                       \
     extern Class g##Class;
 
+/// Has no body: calling it stops a compile-time evaluation.
+void NoDataTypeHasThisName();
+
 /// The name of a type of the system, for tables in source code: a misspelt one does not compile.
 consteval const char* KDataTypeName(const char* name) {
 #define K_DATA_TYPE_NAME(Class, Name, Generic, MemberNames) Name,
@@ -208,7 +211,8 @@ consteval const char* KDataTypeName(const char* name) {
         if (known == name)
             return name;
     }
-    throw "no data type has this name";
+    NoDataTypeHasThisName();
+    return nullptr;
 }
 
 extern KDataTypeNumber gKDataTypeNumber;

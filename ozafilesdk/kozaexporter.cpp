@@ -50,8 +50,7 @@ template <typename Options> KStreamOptions* MakeOptions() { return new Options; 
 struct Format {
     const char* Description;
     const char* Extension;
-    /// Null while the format has no writer.
-    KOzaWriter* (*MakeWriter)(KOzaSdkManager& manager, KOzaIO& frontEnd) = nullptr;
+    KOzaWriter* (*MakeWriter)(KOzaSdkManager& manager, KOzaIO& frontEnd);
     /// Null when there are no options to export with unless the caller gives some.
     KStreamOptions* (*MakeOptions)() = nullptr;
 };
@@ -199,13 +198,9 @@ bool KOzaExporter::FileCreate() {
     mDefaultOptions = format->MakeOptions ? format->MakeOptions() : nullptr;
 
     FileClose();
-    if (format->MakeWriter)
-        mWriter.reset(format->MakeWriter(mManager, *this));
-    if (!mWriter) {
-        mError.SetLastError(eUnidentifiedError,
-                            KString(format->Description) + " cannot be written in this product");
-        return false;
-    }
+    mWriter.reset(format->MakeWriter(mManager, *this));
+    if (!mWriter)
+        return FailForMemory();
     PassVersionOn();
     if (mWriter->FileCreate(mFileName))
         return true;

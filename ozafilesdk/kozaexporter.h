@@ -117,10 +117,14 @@ public:
 
     /// Writes the scene, and finishes the file in any case; the next export creates it anew.
     ///
+    /// The format is that of SetFileFormat, and binary OZA until one is set, whatever the file's extension
+    /// says. Motion formats write the selected nodes, in the frames of the options.
+    ///
     /// An OZA file that was there before stays as it was when the export fails.
     ///
     /// Names that clashed stay changed in the scene until KOzaSceneRenamer::RenameFor(eFromOzaExactly).
-    /// Before version 6, pivots stay converted, too: the nodes move as before, with other curves.
+    /// Before version 6, pivots stay converted, too: the nodes move as before, with other curves. Formats
+    /// other than OZA may leave triangles, deformed points and short names behind.
     ///
     /// Whoever hears of the progress is to leave the scene as it is. When he takes objects out, or moves
     /// them, the export fails.

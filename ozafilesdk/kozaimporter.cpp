@@ -42,7 +42,7 @@ template <typename Reader, auto... Arguments> KOzaReader* MakeReader(KOzaSdkMana
 struct Format {
     const char* Description;
     const char* Extension;
-    /// Null while the format has no reader. Those of OZA files depend on the version.
+    /// Null for OZA files, whose reader depends on their version.
     KOzaReader* (*MakeReader)(KOzaSdkManager& manager) = nullptr;
 };
 
@@ -195,12 +195,9 @@ bool KOzaImporter::FileOpen() {
     const Format* format = FindFormat(mFormat);
     if (!format)
         return false;
-    if (!format->MakeReader) {
-        mError.SetLastError(eUnidentifiedError,
-                            KString(format->Description) + " cannot be read in this product");
-        return false;
-    }
     mReader.reset(format->MakeReader(mManager));
+    if (!mReader)
+        return FailForMemory();
     if (mReader->FileOpen(mFileName))
         return true;
     TakeError(*mReader);

@@ -133,7 +133,8 @@ public:
     /// Always false.
     bool UpdateImportOptions(KStreamOptions* options);
 
-    /// Replaces the content of the scene by that of the file, which stays open.
+    /// Reads the file, which stays open, into the scene. An OZA file replaces what is there; what other
+    /// formats bring comes on top.
     ///
     /// Names that had clashed come as the file has them. KOzaSceneRenamer::RenameFor(eFromOzaExactly) gives
     /// back those from before the save.

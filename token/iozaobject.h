@@ -190,7 +190,6 @@ private:
 
     void WriteProperty(KProperty& property);
     void ReadProperties(const KArrayTemplate<KProperty*>& properties, KObject* owner);
-    void ReadPropertiesBeforeVersion6(const KArrayTemplate<KProperty*>& properties);
 
     IKObject* CreateObject(const char* name, const char* type, const char* objectName);
     bool RetrieveObject(IKObject* object, int mode);

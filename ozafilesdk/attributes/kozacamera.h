@@ -103,7 +103,7 @@ public:
     /// What belongs to the other with the present film; 0 for 0.
     double ComputeFieldOfView(double focalLength) const;
     double ComputeFocalLength(double angle) const;
-    /// From 0.001 to 600000; each moves the other so that the near plane stays before the far one.
+    /// From 0.001 to 600000; each moves the other, so that the near plane never lies behind the far one.
     void SetNearPlane(double distance);
     double GetNearPlane() const { return mProperties->NearPlane.GetStoredValue(); }
     void SetFarPlane(double distance);

@@ -41,7 +41,7 @@ KRecord3ds<Record> NewRecord3ds(Make make, const Arguments&... arguments) {
     make(&record, arguments...);
     KRecord3ds<Record> owned(record);
     if (!owned || HasFailed3ds() != hadFailed)
-        throw std::bad_alloc();
+        OzaSdkThrowNoMemory();
     return owned;
 }
 

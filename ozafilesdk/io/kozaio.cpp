@@ -46,9 +46,9 @@ bool KOzaIO::IsBusy(bool isInProgress) {
     return isInProgress;
 }
 
-bool KOzaIO::BeginLongWork() {
-    if (OzaSdkHoldReserve())
-        return true;
+bool KOzaIO::BeginLongWork() { return OzaSdkHoldReserve() || FailForMemory(); }
+
+bool KOzaIO::FailForMemory() {
     mError.SetLastError(eUnidentifiedError, kOutOfMemory);
     return false;
 }

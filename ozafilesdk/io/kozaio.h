@@ -9,8 +9,8 @@ namespace ozaplugins_200602 {
 
 using ozaplugins_200602_KBaselib::KStreamOptions;
 
-/// What importer and exporter share: the name of their file, the error of the last operation, and the way on
-/// which readers and writers report how far they are.
+/// What importer and exporter share: the name of their file, the error of the last operation that failed, and
+/// the way on which readers and writers report how far they are. A success leaves the error as it was.
 ///
 /// Whoever hears of that, or of what happens to the scene, may work with others. But what opens, closes or
 /// ends the importer or exporter at work fails, as busy, and changes nothing; so does another import or
@@ -66,6 +66,9 @@ protected:
 
     /// Holds memory back for what follows. False, with the error set, when there is none: then don't begin.
     bool BeginLongWork();
+
+    /// Makes a lack of memory the error, and answers false.
+    bool FailForMemory();
 
     /// A read or write in progress, with its options. Nested ones end with the outer one's options.
     class Work {

@@ -33,6 +33,9 @@ public:
     K_SDK_ALLOCATED
 
     /// The ids. Saved under the same names.
+    ///
+    /// Settings files have always held them all, but no import or export asks for those of animation, cameras
+    /// to markers, and of the filters, except kExportApplyCstKeyRed.
     enum {
         kExportMasterUnitStr,
         kImportMasterUnitStr,

@@ -51,10 +51,6 @@ KFCurveNode* KOzaChannelRow::Find(const KOzaTakeNode& takeNode) const {
     return nullptr;
 }
 
-KFCurve* KOzaChannelRow::FindCurve(const KOzaTakeNode& takeNode, int component) const {
-    return GetCurve(Find(takeNode), *this, component);
-}
-
 KProperty* KOzaChannels::FindProperty(const KOzaChannelRow& row) const {
     return mProperties ? mProperties->FindPropertyByName(row.PropertyName ? row.PropertyName : row.Name)
                        : nullptr;

@@ -34,8 +34,6 @@ struct KOzaChannelRow {
 
     /// Null when the take does not have the channel.
     KFCurveNode* Find(const KOzaTakeNode& takeNode) const;
-    /// Null when the take does not have the curve.
-    KFCurve* FindCurve(const KOzaTakeNode& takeNode, int component = 0) const;
 };
 
 /// The channels of one object, and the values that the object has while nothing moves it. It only refers to

@@ -50,6 +50,9 @@ struct KOzaMemoryAllocator {
 /// Scenes and nodes only refer to objects. Names are given with or without the prefix of their kind, and get
 /// it. What is not found leaves the error 0 and answers null or false.
 ///
+/// Only one thread at a time may use the SDK, whatever manager it has. To convert many files at once, start
+/// several processes.
+///
 /// A derived manager can replace objects by its own: the allocation operations make them, and everything else
 /// goes through these.
 class KOzaSdkManager {

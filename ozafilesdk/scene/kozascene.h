@@ -30,6 +30,8 @@ class KOzaPose;
 ///     scene->CreateTake("Walk");
 ///     scene->SetCurrentTake("Walk");
 ///
+/// Lengths are in centimetres, angles in degrees, and Y is up.
+///
 /// The manager makes and destroys scenes, and owns the objects in them. The scene itself owns its settings,
 /// its take infos, control-set plugs and character poses.
 class KOzaScene : public KOzaManaged, private IKOzaReferrer {
