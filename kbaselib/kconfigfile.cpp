@@ -206,13 +206,18 @@ bool KConfigFile::WriteSections(const Sections& sections) const {
 }
 
 bool KConfigFile::ReplaceFile(std::string_view text) const {
+    // Programs set all their options at once, and few of them have changed.
+    Text old;
+    if (ReadText(mFileName, old) && old == text)
+        return true;
+
     KFileReplacement replacement;
     KFile file;
     if (!replacement.Begin(mFileName) || !file.Open(replacement.GetPath(), kFileWrite, true))
         return false;
     file.Write(text.data(), text.size());
     file.Close();
-    return !file.GetError() && replacement.Finish();
+    return !file.GetError() && replacement.FinishAtOnce();
 }
 
 const KString* KConfigFile::Find(const Sections& sections, const char* section, const char* key) {

@@ -16,8 +16,9 @@ namespace ozaplugins_200602_KBaselib {
 /// A value is one line without ';'; longer text is cut at its first line break. Either every call works on
 /// the file itself, so that it sees and leaves the newest state, or all work on a copy in memory, which the
 /// destructor writes back, sorted and without comments, when something was set. Writing puts the whole text
-/// beside the old file and then replaces that, so a failure leaves the old file in place. Links stay links,
-/// and a file keeps its rights.
+/// beside the old file and then replaces that, so a failure leaves the old file in place; where nothing would
+/// change, it isn't written. Links stay links, and a file keeps its rights. Nothing waits for the disk, so a
+/// power cut soon afterwards may cost the settings.
 class KConfigFile {
 public:
     K_SDK_ALLOCATED

@@ -2,8 +2,10 @@
 
 #include "kbaselib/kfile.h"
 
+#include <climits>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -97,6 +99,23 @@ bool KDirectoryExist(const char* path) {
 KString KMakeTemporaryDirectory() {
     const KString path = GetTempName("", "oza-");
     return mkdir(path, 0700) == 0 ? path : KString();
+}
+
+// Whether a directory belongs to this user, and nobody else can enter it.
+static bool IsPrivateDirectory(const char* path) {
+    struct stat facts;
+    return lstat(path, &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() &&
+           (facts.st_mode & 0777) == 0700;
+}
+
+KString KFindTemporaryDirectory(std::string_view owner) {
+    char folder[PATH_MAX], name[64];
+    if (GetTempPath(sizeof(folder), folder) == 0)
+        return KString();
+    std::snprintf(name, sizeof(name), "oza-%u-%zx", geteuid(), std::hash<std::string_view>()(owner));
+    const KString path = KString(folder) + name;
+    mkdir(path, 0700);
+    return IsPrivateDirectory(path) ? path : KMakeTemporaryDirectory();
 }
 
 bool KDirectoryRename(const char* from, const char* to) { return std::rename(from, to) == 0; }

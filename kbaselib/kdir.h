@@ -3,6 +3,7 @@
 #include "kbaselib/kstring.h"
 
 #include <dirent.h>
+#include <string_view>
 
 namespace ozaplugins_200602_KBaselib {
 
@@ -57,6 +58,10 @@ bool KDirectoryExist(const char* path);
 
 /// A new directory in the temporary one, which only this user can enter; "" when none can be made.
 KString KMakeTemporaryDirectory();
+
+/// The same, but the next call for the same owner, such as the path of a scene, finds it again, in other
+/// programs too. Where it is a link, somebody else's or open to others, a new one serves.
+KString KFindTemporaryDirectory(std::string_view owner);
 
 bool KDirectoryRename(const char* from, const char* to);
 

@@ -130,6 +130,11 @@ bool FileIsRegular(const char* path) {
     return S_ISREG(facts.st_mode);
 }
 
+bool FileIsLink(const char* path) {
+    struct stat facts;
+    return path && lstat(path, &facts) == 0 && S_ISLNK(facts.st_mode);
+}
+
 bool FileIsReadOnly(const char* path) {
     struct stat facts;
     return path && stat(path, &facts) == 0 && !(facts.st_mode & S_IWUSR);

@@ -128,6 +128,9 @@ bool FileExist(const char* path);
 /// Whether it holds content of its own: opening a pipe or a device may never end. errno tells why not.
 bool FileIsRegular(const char* path);
 
+/// Whether the name itself is a link, to whatever or nothing. An archive may bring links along.
+bool FileIsLink(const char* path);
+
 /// Whether the owner may not write the file. False when there is no such file.
 bool FileIsReadOnly(const char* path);
 

@@ -2,7 +2,8 @@
 
 #include "kbaselib/kfile.h"
 
-#include <cstring>
+#include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <string_view>
 #include <sys/stat.h>
@@ -10,6 +11,8 @@
 namespace ozaplugins_200602_KBaselib {
 
 namespace {
+
+constexpr std::size_t kBlockSize = 64 * 1024;
 
 /// A file that is read block by block, if it is one that can be.
 class Content {
@@ -29,16 +32,30 @@ private:
     KFile mFile;
     bool mIsOpen;
     off_t mSize;
-    char mBlock[64 * 1024];
+    char mBlock[kBlockSize];
 };
 
 } // namespace
+
+std::size_t KGetContentMark(std::string_view content) {
+    return std::hash<std::string_view>()(content.substr(0, kBlockSize)) + content.size();
+}
 
 std::size_t KGetContentMark(const char* path) {
     Content content(path);
     if (!content.IsOpen())
         return 0;
     return std::hash<std::string_view>()(content.ReadBlock()) + static_cast<std::size_t>(content.GetSize());
+}
+
+bool KHasContent(const char* path, std::string_view content) {
+    Content file(path);
+    if (!file.IsOpen() || static_cast<std::uint64_t>(file.GetSize()) != content.size())
+        return false;
+    for (; !content.empty(); content.remove_prefix(std::min(content.size(), kBlockSize)))
+        if (file.ReadBlock() != content.substr(0, kBlockSize))
+            return false;
+    return true;
 }
 
 bool KHaveSameContent(const char* path, const char* otherPath) {

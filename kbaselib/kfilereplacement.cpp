@@ -16,6 +16,26 @@ using namespace ozaplugins_200602;
 
 namespace {
 
+/// Waits until what an open file holds is on the disk. Where there is nothing to wait for, it is as safe as
+/// it gets.
+bool WaitForDisk(int descriptor) {
+    return fsync(descriptor) == 0 || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
+}
+
+/// The same by name.
+bool WaitForDisk(const char* path) {
+    // To open a device may do something to it.
+    if (!FileIsRegular(path))
+        return true;
+    const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0)
+        return false;
+    const int reason = WaitForDisk(descriptor) ? 0 : errno;
+    close(descriptor);
+    errno = reason;
+    return reason == 0;
+}
+
 bool CopyContent(int source, int target) {
     char block[64 * 1024];
     while (const ssize_t count = read(source, block, sizeof(block))) {
@@ -25,7 +45,7 @@ bool CopyContent(int source, int target) {
         if (written != count)
             return false;
     }
-    return fsync(target) == 0;
+    return WaitForDisk(target);
 }
 
 /// Gives an open file the content of another; answers 0, or why that failed. Until there is room for it, the
@@ -74,6 +94,17 @@ KString FollowLinks(const char* name) {
     return followed;
 }
 
+/// Gives a file the name of another, with the rights and the owner of that.
+bool PutInPlace(const KString& name, const KString& fresh) {
+    const KString target = FollowLinks(name);
+    CopyRights(target, fresh);
+    if (KFile::Rename(fresh, target.IsEmpty() ? name : target) == 0)
+        return true;
+
+    // Folders may let only its owner replace a file that others may write to.
+    return !target.IsEmpty() && Overwrite(target, fresh);
+}
+
 } // namespace
 
 bool KFileReplacement::Begin(const KString& name) {
@@ -120,22 +151,18 @@ bool KFileReplacement::Begin(const KString& name) {
     return true;
 }
 
-bool KFileReplacement::Finish() {
+bool KFileReplacement::Finish() { return WaitForDisk(mPath) && FinishAtOnce(); }
+
+bool KFileReplacement::FinishAtOnce() {
     const bool isInPlace =
-        mPath == mTarget || (mIsElsewhere ? Overwrite(mTarget, mPath) : Replace(mTarget, mPath));
+        mPath == mTarget || (mIsElsewhere ? Overwrite(mTarget, mPath) : PutInPlace(mTarget, mPath));
     if (isInPlace)
         Release();
     return isInPlace;
 }
 
 bool KFileReplacement::Replace(const KString& name, const KString& fresh) {
-    const KString target = FollowLinks(name);
-    CopyRights(target, fresh);
-    if (KFile::Rename(fresh, target.IsEmpty() ? name : target) == 0)
-        return true;
-
-    // Folders may let only its owner replace a file that others may write to.
-    return !target.IsEmpty() && Overwrite(target, fresh);
+    return WaitForDisk(fresh) && PutInPlace(name, fresh);
 }
 
 void KFileReplacement::Discard() {

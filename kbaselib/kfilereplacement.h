@@ -5,7 +5,7 @@
 namespace ozaplugins_200602_KBaselib {
 
 /// Saves a file without ever costing the old one: the content goes into a new file beside it, which takes its
-/// place once it is complete.
+/// place once it is complete and on the disk.
 ///
 /// \code
 ///     KFileReplacement file;
@@ -33,6 +33,10 @@ public:
     /// Puts the new file in place; close it first. After false both are there, the new one still belongs to
     /// this object, and errno tells why.
     bool Finish();
+
+    /// The same without waiting for the disk, for what is written often and may be lost: a power cut soon
+    /// afterwards can leave an empty file.
+    bool FinishAtOnce();
 
     /// Removes the new file: everything is as before.
     void Discard();

@@ -14,6 +14,7 @@
 #include <concepts>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 #include <unordered_map>
 
 namespace ozaplugins_200602 {
@@ -90,8 +91,9 @@ public:
     ///
     /// fileName is the path that the file had when it was embedded, relativeName that path relative to its
     /// project; both then tell where the content lies now. Without a media folder it goes into the one beside
-    /// the project. created tells whether this call wrote the file. After false, errno is 0 when the field
-    /// holds no file, and tells otherwise why it could be put nowhere.
+    /// the project; where that can't be, into a temporary one that the same project finds again. created
+    /// tells whether this call wrote the file. After false, errno is 0 when the field holds no file, and
+    /// tells otherwise why it could be put nowhere.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeName, const char* mediaFolder = "",
                                        bool* created = nullptr);
     /// For a file that was made of an embedded one: copies it to where that belongs, under its own name, and
@@ -501,8 +503,9 @@ private:
     KString ExtractEmbeddedFile(const KString& fileName, const KString& relativeName, const char* mediaFolder,
                                 bool& written);
     KString GetEmbeddedFolder() const;
-    KString StoreContent(const KString& folder, const KString& name, const char* content, int size,
-                         bool& written);
+    KString StoreContent(const KString& folder, const KString& name, std::string_view content, bool& written);
+    KString StoreInFolder(const KString& folder, const KString& name, std::string_view content,
+                          bool& written);
     void SetEmbeddedPlace(const KString& fileName, const KString& path);
 
     // Password: kozapassword.cpp

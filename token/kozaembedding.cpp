@@ -2,6 +2,7 @@
 
 #include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
+#include "kbaselib/kfilecontent.h"
 #include "kbaselib/kpath.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <cstring>
 #include <string_view>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace ozaplugins_200602 {
 
@@ -54,59 +56,35 @@ int OpenSource(KFile& file, const char* path) {
 
 constexpr int kBlockSize = 64 * 1024;
 
-/// A number that tells most contents apart, made of their size and first block.
-std::size_t GetMark(const char* content, int size) {
-    const std::string_view block(content, static_cast<std::size_t>(std::min(size, kBlockSize)));
-    return std::hash<std::string_view>()(block) + static_cast<std::size_t>(size);
+/// What becomes of a file that is to have a free name: another program may take that meanwhile.
+enum EWriting { eFailed, eWritten, eTaken };
+
+/// Gives a complete file its name.
+EWriting SetName(const char* fresh, const char* path) {
+    // Renaming would replace what somebody else has put there; a link never does.
+    if (link(fresh, path) == 0)
+        return eWritten;
+    if (errno == EEXIST)
+        return eTaken;
+    // Some disks have no links.
+    return KFile::Rename(fresh, path) == 0 ? eWritten : eFailed;
 }
 
-/// The same for a file; 0 for one that cannot be read.
-std::size_t GetMark(const char* path) {
-    KFile file;
-    const int size = OpenSource(file, path);
-    char block[kBlockSize];
-    const auto count = static_cast<unsigned int>(std::clamp(size, 0, kBlockSize));
-    return size >= 0 && file.Read(block, count) == count ? GetMark(block, size) : 0;
-}
-
-/// Whether a file has exactly this content.
-bool HasContent(const char* path, const char* content, int size) {
-    KFile file;
-    if (OpenSource(file, path) != size)
-        return false;
-    char block[kBlockSize];
-    while (size > 0) {
-        const unsigned int count = file.Read(block, std::min<unsigned int>(size, sizeof(block)));
-        if (count == 0 || std::memcmp(block, content, count) != 0)
-            return false;
-        content += count;
-        size -= static_cast<int>(count);
-    }
-    return true;
-}
-
-/// Makes a file of a name that is free; there is none after a failure.
-bool WriteContent(const char* path, const char* content, int size) {
-    const KString fresh = GetTempName(ExtractDirectoryFromFilePath(path), ".oza-");
+/// Makes a file of a name that is free; after a failure there is none.
+EWriting WriteContent(const char* path, std::string_view content) {
+    // Where nobody may write, the temporary file would lie elsewhere.
+    const KString folder = ExtractDirectoryFromFilePath(path);
+    if (access(folder, W_OK) != 0)
+        return eFailed;
+    const KString fresh = GetTempName(folder, ".oza-");
     KFile file;
     if (!file.Open(fresh, "wbx"))
-        return false;
-    file.Write(content, static_cast<unsigned int>(size));
+        return eFailed;
+    file.Write(content.data(), static_cast<unsigned int>(content.size()));
     file.Close();
-    if (file.GetError() == 0 && KFile::Rename(fresh, path) == 0)
-        return true;
+    const EWriting result = file.GetError() == 0 ? SetName(fresh, path) : eFailed;
     KFile::Remove(fresh);
-    return false;
-}
-
-/// Writes into a new temporary folder. Returns the path, "" after a failure.
-KString WriteTemporary(const KString& name, const char* content, int size) {
-    const KString folder = KMakeTemporaryDirectory();
-    const KString path = folder + "/" + name;
-    if (!folder.IsEmpty() && WriteContent(path, content, size))
-        return path;
-    KDir().Delete(folder);
-    return "";
+    return result;
 }
 
 } // namespace
@@ -176,11 +154,7 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     }
 
     const KString folder = *mediaFolder ? KString(mediaFolder) : GetEmbeddedFolder();
-    KString path = StoreContent(folder, name, content, size, written);
-    if (path.IsEmpty()) {
-        path = WriteTemporary(name, content, size);
-        written = !path.IsEmpty();
-    }
+    KString path = StoreContent(folder, name, {content, static_cast<std::size_t>(size)}, written);
 
     // Where nothing can be written, another copy may stand, or the file that was embedded.
     const int reason = errno;
@@ -195,15 +169,39 @@ KString KOza::ExtractEmbeddedFile(const KString& fileName, const KString& relati
     return path;
 }
 
-/// Where embedded files go unless somebody names a folder; "" for a project without a file.
+/// Where embedded files go unless somebody names a folder; "" for a project without a file, and where a link
+/// has the folder's name: a scene may bring one along that leads anywhere.
 KString KOza::GetEmbeddedFolder() const {
-    return mFullFileName.IsEmpty() ? KString() : ChangeFileExtension(mFullFileName, ".ozm");
+    const KString folder = mFullFileName.IsEmpty() ? KString() : ChangeFileExtension(mFullFileName, ".ozm");
+    return FileIsLink(folder) ? KString() : folder;
+}
+
+/// Puts a content into the folder or, when that takes none, into a temporary one that the same project finds
+/// again. Returns the path, "" after a failure.
+KString KOza::StoreContent(const KString& folder, const KString& name, std::string_view content,
+                           bool& written) {
+    KString path = StoreInFolder(folder, name, content, written);
+    if (!path.IsEmpty())
+        return path;
+
+    // In one folder for all projects, ever more files would have the same name. Projects in memory have no
+    // name to find theirs by, so each of their contents has one.
+    const KString project = KFullPath(mFullFileName);
+    const KString temporary =
+        KFindTemporaryDirectory(mFullFileName.IsEmpty() ? content : std::string_view(project));
+    path = StoreInFolder(temporary, name, content, written);
+    if (path.IsEmpty()) {
+        const int reason = errno;
+        KDir().Delete(temporary);
+        errno = reason;
+    }
+    return path;
 }
 
 /// Puts a content into the folder, or into a numbered one inside: where its name is free, or where it lies
 /// already. What else is there stays as it is. Returns the path, "" after a failure.
-KString KOza::StoreContent(const KString& folder, const KString& name, const char* content, int size,
-                           bool& written) {
+KString KOza::StoreInFolder(const KString& folder, const KString& name, std::string_view content,
+                            bool& written) {
     if (folder.IsEmpty())
         return "";
     const char last = folder[folder.GetLen() - 1];
@@ -212,10 +210,9 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
     // A place that did not suit the files before this one may be its own, from an earlier read.
     const auto isPlace = [&](const auto& file) {
         const KString& path = file.second;
-        return path.Find(start) == 0 && ExtractFileName(path, true) == name &&
-               HasContent(path, content, size);
+        return path.Find(start) == 0 && ExtractFileName(path, true) == name && KHasContent(path, content);
     };
-    const auto [begin, end] = mForeignFiles.equal_range(GetMark(content, size));
+    const auto [begin, end] = mForeignFiles.equal_range(KGetContentMark(content));
     if (const auto known = std::find_if(begin, end, isPlace); known != end) {
         const KString path = known->second;
         mForeignFiles.erase(known);
@@ -228,6 +225,9 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
     while (next) {
         const auto number = static_cast<int>(next->Value++ - kTaken);
         const KString place = number == 0 ? start : start + number + "/";
+        // A scene may have brought such a link along, too.
+        if (number != 0 && FileIsLink(start + number))
+            continue;
         const KString path = place + name;
         struct stat facts;
         if (lstat(path, &facts) != 0) {
@@ -235,13 +235,15 @@ KString KOza::StoreContent(const KString& folder, const KString& name, const cha
             if (errno == ENOTDIR && KDirectoryExist(start))
                 continue;
             KDir().Create(place);
-            written = WriteContent(path, content, size);
-            return written ? path : KString();
+            const EWriting result = WriteContent(path, content);
+            written = result == eWritten;
+            if (result != eTaken)
+                return written ? path : KString();
         }
-        if (HasContent(path, content, size))
+        if (KHasContent(path, content))
             return path;
         kWithoutMemory(false, [&] {
-            mForeignFiles.emplace(GetMark(path), path);
+            mForeignFiles.emplace(KGetContentMark(path), path);
             return true;
         });
     }
@@ -254,8 +256,8 @@ bool KOza::ReplaceEmbeddedFile(const KString& fileName, KString& replacement) {
     char* content = size > 0 ? static_cast<char*>(OzaSdkMalloc(static_cast<std::size_t>(size))) : nullptr;
     bool written = false;
     if (content && file.Read(content, static_cast<unsigned int>(size)) == static_cast<unsigned int>(size)) {
-        const KString path =
-            StoreContent(GetEmbeddedFolder(), ExtractFileName(replacement, true), content, size, written);
+        const KString path = StoreContent(GetEmbeddedFolder(), ExtractFileName(replacement, true),
+                                          {content, static_cast<std::size_t>(size)}, written);
         if (!path.IsEmpty())
             replacement = path;
     }

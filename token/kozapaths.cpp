@@ -54,11 +54,15 @@ KString KOza::FindOldProject(const KString& fullFileName) {
 
 /// False when one is still there; errno tells why. The folder goes too when nothing else is in it.
 bool KOza::RemoveOldProject(const KString& fullFileName) {
+    // What a link in the folder's place leads to belongs to others.
+    const KString folder = ChangeFileExtension(fullFileName, ".ozd");
+    if (FileIsLink(folder))
+        return FindOldProject(fullFileName).IsEmpty() || KFile::Remove(folder) == 0;
     for (KString project; !(project = FindOldProject(fullFileName)).IsEmpty();)
         if (KFile::Remove(project) != 0)
             return false;
     if (TestKVFileExtension(fullFileName))
-        KDir().Delete(ChangeFileExtension(fullFileName, ".ozd"));
+        KDir().Delete(folder);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <filesystem>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 using namespace ozaplugins_200602_KBaselib;
 
@@ -64,9 +65,12 @@ TEST_F(KConfigFileTest, DoesNotGrowWhenSavedAgain) {
         EXPECT_STREQ(file.Get("S", "last", nullptr), "1");
         EXPECT_EQ(file.Get("S", "other", nullptr), nullptr);
 
-        const std::string saved = mScratch.Read("settings.txt");
+        // Nor is it written then.
+        struct stat saved, after;
+        stat((mScratch / "settings.txt").c_str(), &saved);
         EXPECT_TRUE(file.Set("S", "k", expected.value, nullptr));
-        EXPECT_EQ(mScratch.Read("settings.txt"), saved);
+        stat((mScratch / "settings.txt").c_str(), &after);
+        EXPECT_EQ(after.st_ino, saved.st_ino);
     }
 }
 

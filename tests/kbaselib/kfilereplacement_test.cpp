@@ -1,13 +1,23 @@
 #include "kbaselib/kfilereplacement.h"
 
+#include "kbaselib/kconfigfile.h"
 #include "kbaselib/kfile.h"
 #include "tests/kbaselib/scratchdirectory.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
 using namespace ozaplugins_200602_KBaselib;
+
+/// What the disk answers those who wait for it; 0 when all is well.
+static int sDiskError = 0;
+
+extern "C" int fsync(int) {
+    errno = sDiskError;
+    return sDiskError == 0 ? 0 : -1;
+}
 
 namespace {
 
@@ -48,6 +58,36 @@ TEST(KFileReplacement, OnlyACompleteFileTakesThePlace) {
 
     EXPECT_FALSE(KFileReplacement().Begin((scratch / "missing/file").c_str()));
     EXPECT_FALSE(KFileReplacement().Begin(""));
+}
+
+TEST(KFileReplacement, WaitsForTheDiskFirst) {
+    const ScratchDirectory scratch;
+    const std::string name = scratch / "file";
+    for (const int error : {0, EINVAL, EIO, ENOSPC}) {
+        SCOPED_TRACE(error);
+        const bool isSafe = error == 0 || error == EINVAL;
+        for (const char* old : {"", "old"}) {
+            std::filesystem::remove(name);
+            if (*old)
+                scratch.Write("file", old);
+            KFileReplacement file;
+            ASSERT_TRUE(file.Begin(name.c_str()));
+            Fill(file, "new");
+            sDiskError = error;
+            EXPECT_EQ(file.Finish(), isSafe);
+            EXPECT_TRUE(isSafe || errno == error);
+            file.Discard();
+            EXPECT_EQ(scratch.Read("file"), isSafe ? "new" : old);
+        }
+        scratch.Write("file", "old");
+        scratch.Write("fresh", "new");
+        EXPECT_EQ(KFileReplacement::Replace(name.c_str(), (scratch / "fresh").c_str()), isSafe);
+        EXPECT_EQ(scratch.Read("file"), isSafe ? "new" : "old");
+        // Programs write their settings one by one.
+        EXPECT_TRUE(KConfigFile("settings", scratch.GetPath().c_str())
+                        .Set("S", "k", std::to_string(error).c_str(), nullptr));
+    }
+    sDiskError = 0;
 }
 
 TEST(KFileReplacement, KeepsRightsAndOwner) {

@@ -26,17 +26,18 @@ protected:
         Run(openWindow);
         Names boxes = GetBoxes();
         EXPECT_FALSE(boxes.empty());
-        Run("pressButton OZACANCELBUTTON");
+        Run("pressButton OZATAVOBUTTON");
 
         // Some boxes are disabled until another one is ticked, or while it is.
         for (const Names& tried : {boxes, boxes})
             for (const std::string& box : tried) {
                 Run(openWindow);
-                const bool isEnabled = Run("checkBox -q -en " + box) == tavo::Answer{"1"};
-                const bool isTicked = Run("checkBox -q -v " + box) == tavo::Answer{"1"};
                 const Settings before = ReadSettings();
-                Run("changeControl " + box + (isTicked ? " false" : " true") + "; pressButton OZATAVOBUTTON");
-                if (isEnabled && ReadSettings() != before)
+                const bool isTicked = Run("checkBox -q -v " + box) == tavo::Answer{"1"};
+                if (Run("checkBox -q -en " + box) == tavo::Answer{"1"})
+                    Run("changeControl " + box + (isTicked ? " false" : " true"));
+                Run("pressButton OZATAVOBUTTON");
+                if (ReadSettings() != before)
                     boxes.erase(box);
             }
         return boxes;

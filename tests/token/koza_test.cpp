@@ -339,6 +339,13 @@ TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
     constexpr uid_t kNobody = 65534;
     if (geteuid() != 0)
         GTEST_SKIP() << "Only root can make a folder that belongs to somebody else.";
+    chmod(mFolder.c_str(), 01777);
+    ASSERT_EQ(seteuid(kNobody), 0);
+    const bool isReachable = euidaccess(mFolder.c_str(), W_OK) == 0;
+    ASSERT_EQ(seteuid(0), 0);
+    if (!isReachable)
+        GTEST_SKIP() << "The temporary folder is root's own.";
+
     const std::string path = GetPath("scene.oza");
     struct stat before, after;
     // Others may add files to the first folder, and nothing to the second.

@@ -2,7 +2,11 @@
 
 #include "projectfolder.h"
 
+#include <set>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 using namespace ozaplugins_200602;
@@ -14,10 +18,7 @@ protected:
     EmbeddedFiles() {
         std::filesystem::create_directories(GetPath("a"));
         std::filesystem::create_directories(GetPath("b"));
-        std::filesystem::create_directories(GetPath("tmp"));
-        setenv("TMPDIR", GetPath("tmp").c_str(), 1);
     }
-    ~EmbeddedFiles() override { unsetenv("TMPDIR"); }
 
     /// Writes a project with one field "Content" for each source.
     void Embed(const std::vector<std::string>& sources) {
@@ -58,6 +59,7 @@ protected:
         return "";
     }
 
+    const TemporaryFolder mTemporary{GetPath("tmp")};
     KOza mFile;
     KString mFileName, mRelativeName;
     bool mCreated = false;
@@ -167,19 +169,23 @@ TEST_F(EmbeddedFiles, NeverHarmTheFilesThatAreThere) {
     EXPECT_FALSE(mCreated);
 
     // Somebody may have painted on it, it may be a link to what is not ours, and a file may have the number
-    // of a folder. The copy beside it is found again.
+    // of a folder, as may a link. The copy beside it is found again, also through a link that the caller
+    // named.
     WriteFile("precious", "precious");
     std::filesystem::create_directories(GetPath("media/1"));
     std::filesystem::create_symlink(GetPath("precious"), GetPath("media/1/wood.jpg"));
     WriteFile("media/2", "old");
-    for (const bool isFirst : {true, false}) {
+    std::filesystem::create_directory_symlink(GetPath("a"), GetPath("media/3"));
+    std::filesystem::create_directory_symlink(GetPath("media"), GetPath("named"));
+    for (const std::string folder : {"media/", "named"}) {
         Open();
-        EXPECT_EQ(Extract("wood.jpg", GetPath("media/").c_str()), "media/3/wood.jpg");
-        EXPECT_EQ(mCreated, isFirst);
+        EXPECT_EQ(Extract("wood.jpg", GetPath(folder).c_str()), folder.substr(0, 5) + "/4/wood.jpg");
+        EXPECT_EQ(mCreated, folder == "media/");
     }
     EXPECT_EQ(ReadFile("media/wood.jpg"), "old");
     EXPECT_EQ(ReadFile("precious"), "precious");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 4);
+    EXPECT_TRUE(std::filesystem::is_empty(GetPath("a")));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("media")), {}), 5);
 }
 
 TEST_F(EmbeddedFiles, EachFindItsOwnPlaceAgain) {
@@ -225,24 +231,90 @@ TEST_F(EmbeddedFiles, NamesCannotLeaveTheirFolder) {
     EXPECT_EQ(Extract("../../wood.jpg"), "scene.ozm/wood.jpg");
 }
 
+/// On a render farm, nobody may write beside a scene that is loaded again and again.
 TEST_F(EmbeddedFiles, GoIntoAPrivateFolderWhereThereIsNoOther) {
-    EmbedContent("content");
-    std::string project = ReadFile("scene.oza");
-    ASSERT_TRUE(mFile.ProjectOpen(project.data(), static_cast<unsigned int>(project.size()), false, true));
-    const std::filesystem::path path = Extract("c:/maps/wood.jpg");
-    EXPECT_TRUE(mCreated);
-    EXPECT_EQ(path.filename(), "wood.jpg");
-    EXPECT_EQ(path.parent_path().parent_path(), "tmp");
-    EXPECT_EQ(ReadFile(path), "content");
-    struct stat folder;
-    ASSERT_EQ(stat(GetPath(path.parent_path()).c_str(), &folder), 0);
-    EXPECT_EQ(folder.st_mode & 0777, 0700u);
+    for (const char* name : {"a/wood.jpg", "b/wood.jpg"})
+        WriteFile(name, name);
+    Embed({GetPath("a/wood.jpg"), GetPath("b/wood.jpg")});
+    std::string inMemory = ReadFile("scene.oza");
 
-    // The same when the media folder cannot be made.
+    // A file stands in the way, or a link that came with the scene.
+    WriteFile("other.oza", inMemory);
     WriteFile("scene.ozm", "a file");
-    Open();
-    EXPECT_EQ(std::filesystem::path(Extract("wood.jpg")).parent_path().parent_path(), "tmp");
+    std::filesystem::create_directory(GetPath("elsewhere"));
+    std::filesystem::create_directory_symlink(GetPath("elsewhere"), GetPath("other.ozm"));
+
+    const auto extractBoth = [&](const std::string& scene) {
+        EXPECT_TRUE(scene.empty() ? mFile.ProjectOpen(inMemory.data(), unsigned(inMemory.size()), false, true)
+                                  : mFile.ProjectOpen(GetPath(scene).c_str(), false, true));
+        std::vector<std::filesystem::path> paths;
+        for (const char* name : {"a/wood.jpg", "b/wood.jpg"}) {
+            paths.push_back(Extract(GetPath(name)));
+            EXPECT_EQ(ReadFile(paths.back()), name);
+        }
+        return paths;
+    };
+    std::set<std::filesystem::path> folders;
+    for (const std::string scene : {"scene", "other", ""}) {
+        SCOPED_TRACE(scene);
+        const auto paths = extractBoth(scene);
+        EXPECT_TRUE(mCreated);
+        EXPECT_EQ(extractBoth(scene), paths);
+        EXPECT_FALSE(mCreated);
+
+        const std::filesystem::path folder = paths[0].parent_path();
+        EXPECT_TRUE(folders.insert(folder).second);
+        EXPECT_EQ(folder.parent_path(), "tmp");
+        EXPECT_TRUE(scene.empty() || paths[1] == folder / "1/wood.jpg");
+        EXPECT_EQ(std::filesystem::status(GetPath(folder)).permissions(), std::filesystem::perms(0700));
+
+        // Whoever can enter it could put other images there.
+        if (scene == "scene") {
+            std::filesystem::permissions(GetPath(folder), std::filesystem::perms(0755));
+        } else {
+            std::filesystem::rename(GetPath(folder), GetPath("taken"));
+            std::filesystem::create_directory_symlink(GetPath("taken"), GetPath(folder));
+        }
+        EXPECT_NE(extractBoth(scene)[0], paths[0]);
+        EXPECT_TRUE(mCreated || scene.empty());
+        std::filesystem::remove_all(GetPath("taken"));
+    }
     EXPECT_EQ(mFile.GetLastErrorID(), kOzaErrorNone);
+    EXPECT_TRUE(std::filesystem::is_empty(GetPath("elsewhere")));
+}
+
+/// They find the same names free.
+TEST_F(EmbeddedFiles, OfTwoProgramsNeverShareAPlace) {
+    std::string projects[2];
+    const std::string contents[] = {std::string(100000, 'a'), std::string(100000, 'b')};
+    for (int i : {0, 1}) {
+        EmbedContent(contents[i]);
+        projects[i] = ReadFile("scene.oza");
+    }
+    int line[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, line), 0);
+    const pid_t other = fork();
+    const int own = other == 0;
+    close(line[!own]);
+    const auto meetOther = [&] {
+        char byte = 0;
+        return send(line[own], &byte, 1, MSG_NOSIGNAL) == 1 && read(line[own], &byte, 1) == 1;
+    };
+
+    std::vector<std::string> paths;
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_TRUE(mFile.ProjectOpen(projects[own].data(), unsigned(projects[own].size()), false, true));
+        EXPECT_TRUE(meetOther());
+        paths.push_back(Extract(std::to_string(i), GetPath("media").c_str()));
+    }
+    EXPECT_TRUE(meetOther());
+    for (const std::string& path : paths)
+        EXPECT_TRUE(ReadFile(path) == contents[own]) << path;
+    if (other == 0)
+        _exit(HasFailure());
+    int status = 0;
+    EXPECT_EQ(waitpid(other, &status, 0), other);
+    EXPECT_EQ(status, 0);
 }
 
 } // namespace

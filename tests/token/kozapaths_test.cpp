@@ -61,6 +61,17 @@ TEST_F(ProjectPaths, OldProjectFoldersGoBeforeTheFileUntilItIsSaved) {
     EXPECT_TRUE(KOza::SwapFromTmpProject(path.c_str(), nullptr));
     EXPECT_EQ(Open(path), 7);
 
+    // What a link leads to may be another scene.
+    std::filesystem::rename(GetPath("scene.ozd"), GetPath("other.ozd"));
+    std::filesystem::create_directory(GetPath("other.ozd/empty"));
+    std::filesystem::create_directory_symlink("other.ozd", GetPath("scene.ozd"));
+    WriteFile("other.ozd/Project.txt", "; Tarnsel 3.0 project file\nNumber: 5\n");
+    EXPECT_TRUE(Save(path, 6));
+    EXPECT_EQ(Open(path), 6);
+    EXPECT_EQ(Open(GetPath("other.oza")), 5);
+    EXPECT_TRUE(std::filesystem::exists(GetPath("other.ozd/empty")));
+    std::filesystem::rename(GetPath("other.ozd"), GetPath("scene.ozd"));
+
     if (geteuid() != 0)
         GTEST_SKIP() << "Only root can make a folder that belongs to somebody else.";
     WriteFile("scene.ozd/Project.txt", "; Tarnsel 3.0 project file\nNumber: 5\n");

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <string>
 #include <sys/resource.h>
 
@@ -36,6 +37,23 @@ protected:
     }
 
     std::filesystem::path mFolder;
+};
+
+/// While it lives, temporary files go into this folder.
+class TemporaryFolder {
+public:
+    explicit TemporaryFolder(const std::string& path) {
+        if (const char* before = std::getenv("TMPDIR"))
+            mBefore = before;
+        std::filesystem::create_directories(path);
+        setenv("TMPDIR", path.c_str(), 1);
+    }
+    ~TemporaryFolder() { mBefore ? setenv("TMPDIR", mBefore->c_str(), 1) : unsetenv("TMPDIR"); }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+    TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+private:
+    std::optional<std::string> mBefore;
 };
 
 /// Stands for a full disk: while it lives, no file grows beyond this size.

@@ -73,6 +73,7 @@ TEST(File3ds, RefusesWhatItCantOpen) {
 
 TEST(File3ds, TheErrorListKeepsTheFirstErrors) {
     ClearErrList3ds();
+    ErrStack[20].id = 0;
     for (std::uint32_t id = 1; id <= 19; ++id)
         PushErrList3ds(id);
     PushErrList3ds(ERR_NO_MEM);
@@ -81,7 +82,6 @@ TEST(File3ds, TheErrorListKeepsTheFirstErrors) {
     EXPECT_EQ(ErrStack[20].id, ERR_NO_MEM);
     PushErrList3ds(ERR_INVALID_ARG);
     EXPECT_EQ(ErrStack[20].id, N_ERRORS);
-    ErrStack[20].id = 0;
     ClearErrList3ds();
     EXPECT_FALSE(HasFailed3ds());
 }

@@ -220,6 +220,21 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
         EXPECT_EQ(ReadFile(GetTexture(*loaded, 1).GetFileName()), "in b");
         EXPECT_EQ(ReadFile(painted.c_str()), "over");
         mManager->DestroyKOzaImporter(importer);
+
+        // Where nobody may write beside the scene, the next load finds them again.
+        const TemporaryFolder temporary(mFolder / "tmp");
+        std::filesystem::remove_all(mFolder / "scene.ozm");
+        mFolder.Write("scene.ozm", "a file");
+        std::string restored[2];
+        for (std::string& name : restored) {
+            loaded = mManager->CreateKOzaScene();
+            ASSERT_TRUE(Load(*loaded));
+            EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "in a");
+            name = GetTexture(*loaded, 1).GetFileName();
+            EXPECT_EQ(ReadFile(name.c_str()), "in b");
+        }
+        EXPECT_EQ(restored[0], restored[1]);
+        std::filesystem::remove(mFolder / "scene.ozm");
     }
 }
 
