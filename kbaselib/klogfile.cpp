@@ -16,8 +16,12 @@ namespace ozaplugins_200602 {
 using namespace ozaplugins_200602_KBaselib;
 
 OzaLogFile::OzaLogFile(const char* fileName, const char* header, bool append, bool writeOnClose)
-    : mPath(KString(KLib_GetMasterDirectory()) + fileName), mHeader(header), mAppend(append),
-      mWriteOnClose(writeOnClose) {}
+    : mHeader(header), mAppend(append), mWriteOnClose(writeOnClose) {
+    // In the current folder, a file of that name may be the user's own.
+    const KString directory = KLib_GetMasterDirectory();
+    if (!directory.IsEmpty())
+        mPath = directory + fileName;
+}
 
 OzaLogFile::~OzaLogFile() {
     if (mWriteOnClose)

@@ -21,7 +21,8 @@ class OzaLogFile {
 public:
     K_SDK_ALLOCATED
 
-    /// The file lies in the master directory. Each write adds to it when append is set, and else replaces it.
+    /// The file lies in the master directory; without one, there is no file. Each write adds to it when
+    /// append is set, and else replaces it.
     OzaLogFile(const char* fileName, const char* header, bool append, bool writeOnClose);
     ~OzaLogFile();
     OzaLogFile(const OzaLogFile&) = delete;

@@ -14,6 +14,13 @@ namespace {
 
 const xmlChar* ToXml(const char* text) { return reinterpret_cast<const xmlChar*>(text); }
 
+/// A new element or attribute, unless there was no memory for it or for its name.
+template <typename Part> Part* Check(Part* part) {
+    if (!part || !part->name)
+        throw std::bad_alloc();
+    return part;
+}
+
 /// Whether a document can hold the text as it is, without looking any closer at other alphabets.
 bool IsPlain(const char* text) {
     while ((*text >= ' ' && *text < 0x7F) || *text == '\n' || *text == '\t')
@@ -207,20 +214,17 @@ DAE_Text DAE_ToStorable(const char* text) {
 }
 
 xmlNode* DAE_AddElement(xmlNode* parent, const char* name, const char* content) {
-    if (content && !IsPlain(content))
-        return xmlNewTextChild(parent, nullptr, ToXml(name), ToXml(DAE_ToStorable(content).c_str()));
-    return xmlNewTextChild(parent, nullptr, ToXml(name), ToXml(content));
+    const bool isStorable = !content || IsPlain(content);
+    return Check(xmlNewTextChild(parent, nullptr, ToXml(name),
+                                 ToXml(isStorable ? content : DAE_ToStorable(content).c_str())));
 }
 
 void DAE_AddProperty(xmlNode* node, const char* name, const char* value) {
-    if (IsPlain(value))
-        xmlNewProp(node, ToXml(name), ToXml(value));
-    else
-        xmlNewProp(node, ToXml(name), ToXml(DAE_ToStorable(value).c_str()));
+    Check(xmlNewProp(node, ToXml(name), ToXml(IsPlain(value) ? value : DAE_ToStorable(value).c_str())));
 }
 
 void DAE_AddProperty(xmlNode* node, const char* name, int value) {
-    xmlNewProp(node, ToXml(name), ToXml(KNumberText::Integer(value)));
+    Check(xmlNewProp(node, ToXml(name), ToXml(KNumberText::Integer(value))));
 }
 
 xmlNode* createChildArray(xmlNode* parent, const char* type, const char* content, const char* id, int count) {

@@ -23,6 +23,8 @@ using DAE_Text = std::basic_string<char, std::char_traits<char>, KSdkAllocator<c
 /// The text as a document can hold it.
 DAE_Text DAE_ToStorable(const char* text);
 
+// Without memory, these throw std::bad_alloc, as standard containers do.
+
 /// A new last child, with a text unless that is null.
 xmlNode* DAE_AddElement(xmlNode* parent, const char* name, const char* content = nullptr);
 void DAE_AddProperty(xmlNode* node, const char* name, const char* value);

@@ -50,10 +50,9 @@ KString DAE_GetProperty(xmlNode* node, const char* name) {
     return property;
 }
 
-KString DAE_GetReference(xmlNode* node, const char* name) {
-    const KString reference = DAE_GetProperty(node, name);
-    return reference.IsEmpty() ? reference : reference.Mid(1);
-}
+KString DAE_ToId(const KString& reference) { return reference[0] == '#' ? reference.Mid(1) : reference; }
+
+KString DAE_GetReference(xmlNode* node, const char* name) { return DAE_ToId(DAE_GetProperty(node, name)); }
 
 int DAE_GetNumber(xmlNode* node, const char* name) {
     const KString text = DAE_GetProperty(node, name);

@@ -39,7 +39,9 @@ inline KString DAE_GetType(const xmlNode* element) {
 /// An attribute. A missing one is an empty text whose IsOK() is false.
 KString DAE_GetProperty(xmlNode* node, const char* name);
 
-/// The id to which the attribute refers: "#Arm" is "Arm".
+/// The id to which a text refers: "#Arm" is "Arm". Some programs leave the '#' out.
+KString DAE_ToId(const KString& reference);
+/// The same for an attribute.
 KString DAE_GetReference(xmlNode* node, const char* name);
 
 /// The number in the attribute, or 0.

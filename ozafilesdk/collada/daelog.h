@@ -5,8 +5,8 @@
 
 namespace ozaplugins_200602 {
 
-/// What a reader or a writer of COLLADA documents has to tell. All of it goes to the standard output and into
-/// "log.txt" in the master directory when this object goes.
+/// What a reader or a writer of COLLADA documents has to tell. All of it goes to the standard output and,
+/// where there is a master directory, into its "log.txt" when this object goes.
 class DAE_Log {
 public:
     DAE_Log() { mWarnedNames.SetCaseSensitive(true); }

@@ -39,30 +39,41 @@ const KString* DAE_Names::Find(const void* object) const {
     return reinterpret_cast<const KString*>(mByObject.Get(reinterpret_cast<std::uintptr_t>(object)));
 }
 
-const KString& DAE_Names::Get(const void* object, const char* name) {
+const KString& DAE_Names::Get(const void* object, const char* name, Endings endings) {
     const KString* known = Find(object);
-    return known ? *known : Add(object, name);
+    return known ? *known : Add(object, name, endings);
 }
 
-const KString& DAE_Names::Add(const void* object, const char* name) {
-    mNames.push_back(MakeUnique(ToId(name)));
+const KString& DAE_Names::Add(const void* object, const char* name, Endings endings) {
+    mNames.push_back(MakeUnique(ToId(name), endings));
     mByObject.Add(reinterpret_cast<std::uintptr_t>(object), reinterpret_cast<std::uintptr_t>(&mNames.back()));
     return mNames.back();
 }
 
-const KString& DAE_Names::Get(const KOzaObject& object) {
+const KString& DAE_Names::Get(const KOzaObject& object, Endings endings) {
     const KString* known = Find(&object);
-    return known ? *known : Add(&object, object.GetNameWithoutNameSpacePrefix());
+    return known ? *known : Add(&object, object.GetNameWithoutNameSpacePrefix(), endings);
 }
 
-KString DAE_Names::MakeUnique(const KString& name) {
+KString DAE_Names::MakeUnique(const KString& name, Endings endings) {
+    const auto isTaken = [&](const KString& text) {
+        return mNumbers.FindEqual(text) || std::ranges::any_of(endings, [&](const char* ending) {
+                   return mNumbers.FindEqual(text + ending) != nullptr;
+               });
+    };
     KString unique = name;
-    if (auto* taken = mNumbers.FindEqual(name)) {
+    if (isTaken(name)) {
+        // Perhaps only with an ending.
+        if (!mNumbers.FindEqual(name))
+            mNumbers.Add(name, 1);
+        auto* taken = mNumbers.FindEqual(name);
         do
             unique = name + static_cast<int>(taken->Value++);
-        while (mNumbers.FindEqual(unique));
+        while (isTaken(unique));
     }
     mNumbers.Add(unique, 1);
+    for (const char* ending : endings)
+        mNumbers.Add(unique + ending, 1);
     return unique;
 }
 

@@ -2,11 +2,11 @@
 
 #include "kbaselib/kfile.h"
 #include "kbaselib/knumbertext.h"
+#include "ozafilesdk/collada/daememorywatch.h"
 #include "ozafilesdk/collada/daeparameters.h"
 #include "ozafilesdk/collada/daetransforms.h"
 #include "ozafilesdk/collada/kozareadingcollada.h"
 #include "ozafilesdk/collada/kstreamoptionscollada.h"
-#include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/io/kozaunfinishedread.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
@@ -91,7 +91,8 @@ KOzaReaderCollada::~KOzaReaderCollada() {
 bool KOzaReaderCollada::FileOpen(const char* fileName) {
     if (IsFileOpen())
         FileClose();
-    if (!fileName || !WideCharFileOpen(&mFile, fileName, "rb")) {
+    // Others may never end.
+    if (!FileIsRegular(fileName) || !WideCharFileOpen(&mFile, fileName, "rb")) {
         mFile = nullptr;
         mError.SetLastErrorID(eFileNotOpened);
         return false;
@@ -145,13 +146,17 @@ bool KOzaReaderCollada::Read(KOzaScene& scene, KStreamOptions* options) {
         return false;
     }
     mReading = std::make_unique<Reading>();
-    mReason = "Memory ran low";
+    mReason.Empty();
     mLog.ForgetNames();
     ResetFileInfo();
 
+    const DAE_MemoryWatch memory;
     KOzaUnfinishedRead unfinished(scene);
     if (!ParseDocument() || !ReadCollada(scene, xmlDocGetRootElement(mReading->Document.get())) ||
-        !unfinished.Finish()) {
+        memory.IsMemoryLow() || !unfinished.Finish()) {
+        // A good document looks damaged then.
+        if (memory.IsMemoryLow())
+            Fail("Memory ran low");
         mReading.reset();
         mMessage += kFailure;
         mLog.Add(kFailure);
@@ -163,7 +168,6 @@ bool KOzaReaderCollada::Read(KOzaScene& scene, KStreamOptions* options) {
         scene.SetSceneInfo(mManager.CreateKOzaSceneInfo());
     *scene.GetSceneInfo() = mReading->SceneInfo;
     mReading.reset();
-    RenameObjects(scene);
     return true;
 }
 
@@ -214,9 +218,8 @@ bool KOzaReaderCollada::ReadCollada(KOzaScene& scene, xmlNode* root) {
     }
 
     mReading->Root = mManager.CreateKOzaNode("");
-    if (!ImportScene(findChildByType(root, "scene")))
+    if (!ImportScene(findChildByType(root, "scene")) || !ConnectControllers())
         return false;
-    ConnectControllers();
     for (xmlNode* animation : mReading->Animations) {
         if (!ImportAnimation(animation))
             return false;
@@ -226,6 +229,8 @@ bool KOzaReaderCollada::ReadCollada(KOzaScene& scene, xmlNode* root) {
     RemoveMorphTargets();
     ConvertSceneUpAxisAndUnits(*mReading->Root);
     FinishCameras();
+    if (mReading->IsOwn)
+        RestoreNameSpaces();
     MoveNodes(scene);
     CreateBindPoses(scene);
     ImportTake(scene);
@@ -328,6 +333,8 @@ bool KOzaReaderCollada::ImportGeometry(xmlNode* element) {
                 WarnOnce("Unrecognized geometry element: ", DAE_GetType(child));
             continue;
         }
+        if (!DAE_GetElement(child->children))
+            continue;
         if (geometry.Mesh)
             return Fail("ERROR: more than one mesh defined for library " + id);
         geometry.Mesh = mManager.CreateKOzaMesh();
@@ -434,42 +441,31 @@ void KOzaReaderCollada::ImportTake(KOzaScene& scene) {
     scene.GetError().ClearLastError();
 }
 
-/// Documents have '_' between a namespace and a name. At the start of a name it is no border, nor in that of
-/// the node above all others.
-void KOzaReaderCollada::RenameObjects(KOzaScene& scene) {
-    struct Former {
-        KOzaObject* Object;
-        KString Name;
-    };
-    KSdkVector<Former> formers;
-    const auto collect = [&](const auto& objects) {
-        for (KOzaObject* object : objects) {
-            const KString name = object->GetNameWithoutNameSpacePrefix();
-            if (name[0] == '_' || name.Find(kDaeRootNodeName) == 0)
-                formers.push_back({object, name});
-        }
-    };
-    KArrayTemplate<KOzaNode*> nodes;
-    scene.FillNodeArray(nodes);
-    collect(nodes);
-    KArrayTemplate<KOzaMaterial*> materials;
-    scene.FillMaterialArray(materials);
-    collect(materials);
-    KArrayTemplate<KOzaTexture*> textures;
-    scene.FillTextureArray(textures);
-    collect(textures);
+/// This system's documents have '_' between a namespace and a name. At the start of a name it is no border,
+/// nor in that of the node above all others.
+void KOzaReaderCollada::RestoreNameSpace(KOzaObject& object) {
+    KString name = object.GetNameWithoutNameSpacePrefix();
+    if (name.Find(kDaeRootNodeName) == 0)
+        return;
+    for (int i = static_cast<int>(std::strspn(name, "_")); i < name.GetLen(); ++i) {
+        if (name[i] == '_')
+            name[i] = ':';
+    }
+    object.SetName(object.GetNameSpacePrefix() + name);
+    object.SetNameSpace(name.Left(std::max(name.ReverseFind(':'), 0)));
+}
 
-    KOzaSceneRenamer(scene).RenameFor(KOzaSceneRenamer::eFromUnderlined);
-    for (const auto& [object, name] : formers) {
-        KString restored = name;
-        if (name[0] == '_') {
-            const auto* rest = name.ToChars() + std::strspn(name, "_");
-            restored = name.Left(static_cast<int>(rest - name.ToChars()));
-            for (; *rest; ++rest)
-                restored += *rest == '_' ? ':' : *rest;
-        }
-        object->SetName(object->GetNameSpacePrefix() + restored);
-        object->SetNameSpace(restored.Left(std::max(restored.ReverseFind(':'), 0)));
+/// Gives everything that was read the name from which this system made its id.
+void KOzaReaderCollada::RestoreNameSpaces() {
+    for (KOzaNodeWalk walk(mReading->Root); KOzaNode* node = walk.NextNode();)
+        RestoreNameSpace(*node);
+    for (KOzaMaterial* material : mReading->CreatedMaterials) {
+        if (material)
+            RestoreNameSpace(*material);
+    }
+    for (KOzaTexture* texture : mReading->CreatedTextures) {
+        if (texture)
+            RestoreNameSpace(*texture);
     }
 }
 

@@ -99,7 +99,8 @@ private:
     void RemoveMorphTargets();
     void MoveNodes(KOzaScene& scene);
     void ImportTake(KOzaScene& scene);
-    static void RenameObjects(KOzaScene& scene);
+    static void RestoreNameSpace(KOzaObject& object);
+    void RestoreNameSpaces();
 
     // Nodes.
 
@@ -124,6 +125,7 @@ private:
 
     bool ImportTransforms(xmlNode* element, KOzaNode& node);
     void ImportPivot(xmlNode* element, const DAE_TransformElement& part, KOzaNode& node);
+    TransformSum SumTransform(KSdkVector<xmlNode*>& parts, const KOzaNode& node) const;
     void ApplyTransform(const TransformSum& sum, KOzaNode& node);
     static void SetMatrix(KOzaNode& node, const KOzaXMatrix& matrix, ERotationOrder order);
     static bool ImportLookAt(xmlNode* element, KOzaVector4& eye, KOzaVector4& interest, KOzaVector4& up,
@@ -148,6 +150,7 @@ private:
     /// What an effect defines for its textures, by "sid".
     using Parameters = ozaplugins_200602_KBaselib::KNameMap<xmlNode>;
 
+    KString GetObjectName(xmlNode* element) const;
     bool ImportImage(xmlNode* element);
     KString FindImage(const KString& path) const;
     bool ImportEffect(xmlNode* element);
@@ -164,6 +167,7 @@ private:
 
     // Cameras and lights.
 
+    KString GetTargetKey(const KString& owner, xmlNode* element) const;
     void AddTarget(const KString& owner, xmlNode* element, int axis = 0);
     void AddAttribute(const KString& id, KOzaNodeAttribute* attribute);
     bool ImportCamera(xmlNode* element);
@@ -184,7 +188,7 @@ private:
     bool ImportLinkMatricesInController(xmlNode* skin, Controller& controller);
     bool ImportTargetsInController(xmlNode* morph, Controller& controller);
     bool ImportControllerInstance(xmlNode* element, const DAE_Url& url, KOzaNode& node, KString& geometryId);
-    void ConnectControllers();
+    bool ConnectControllers();
     void ConnectSkin(ControllerInstance& instance);
     KSdkVector<Skeleton> FindSkeletons(const ControllerInstance& instance) const;
     KOzaNode* FindJoint(const KString& name, const KSdkVector<Skeleton>& skeletons) const;
@@ -197,6 +201,7 @@ private:
     struct ShapeConnection;
 
     bool IndexAnimation(xmlNode* root);
+    xmlNode* FindSource(xmlNode* animation, xmlNode* user) const;
     bool ImportAnimation(xmlNode* animation);
     void SplitReferenceTarget(const KString& target, KString& node, KString& key, KString& member) const;
     bool ImportChannel(xmlNode* channel);

@@ -93,12 +93,31 @@ float KOzaReaderCollada::Sampler::GetTangent(const KArrayTemplate<double>& tange
 /// Finds the animations of a library, also those inside others, and what their channels refer to.
 bool KOzaReaderCollada::IndexAnimation(xmlNode* root) {
     for (xmlNode* element = root; element; element = DAE_GetNextBelow(root, element)) {
-        if (DAE_IsType(element, "animation"))
+        if (DAE_IsType(element, "animation")) {
             mReading->Animations.push_back(element);
-        else if (DAE_IsType(element, "source") || DAE_IsType(element, "sampler"))
-            mReading->AnimationElements.Add(DAE_GetProperty(element, "id"), element);
+        } else if (DAE_IsType(element, "source") || DAE_IsType(element, "sampler")) {
+            const KString id = DAE_GetProperty(element, "id");
+            for (xmlNode* animation : {element->parent, Reading::kAnyAnimation})
+                mReading->AnimationElements.try_emplace({animation, id}, element);
+        } else if (DAE_IsType(element, "channel")) {
+            KString node, key, member;
+            SplitReferenceTarget(DAE_GetProperty(element, "target"), node, key, member);
+            mReading->TargetKeys.Add(key, 1);
+        }
     }
     return true;
+}
+
+/// What a part of an animation names as its "source". Several animations may have one with that id: their own
+/// goes first.
+xmlNode* KOzaReaderCollada::FindSource(xmlNode* animation, xmlNode* user) const {
+    const KString id = DAE_GetReference(user, "source");
+    for (xmlNode* owner : {animation, Reading::kAnyAnimation}) {
+        const auto found = mReading->AnimationElements.find({owner, id});
+        if (found != mReading->AnimationElements.end())
+            return found->second;
+    }
+    return nullptr;
 }
 
 bool KOzaReaderCollada::ImportAnimation(xmlNode* animation) {
@@ -153,7 +172,7 @@ bool KOzaReaderCollada::ImportChannel(xmlNode* channel) {
         return true;
     }
 
-    xmlNode* element = mReading->AnimationElements.Find(DAE_GetReference(channel, "source"));
+    xmlNode* element = FindSource(channel->parent, channel);
     if (!element)
         return true;
     if (!ImportSampler(element, sampler))
@@ -240,7 +259,7 @@ bool KOzaReaderCollada::ImportSampler(xmlNode* element, Sampler& sampler) {
     findChildrenByType(element, "input", inputs);
     for (xmlNode* input : inputs) {
         const KString semantic = DAE_GetProperty(input, "semantic");
-        xmlNode* source = mReading->AnimationElements.Find(DAE_GetReference(input, "source"));
+        xmlNode* source = FindSource(element->parent, input);
         const auto* numbers =
             std::ranges::find_if(kNumbers, [&](const auto& row) { return semantic == row.Semantic; });
         if (numbers != std::end(kNumbers))

@@ -24,13 +24,20 @@ const DAE_CameraNumber* FindNumber(const DAE_CameraNumber (&numbers)[Count], xml
 
 } // namespace
 
-/// Makes an animation find the element under its owner's name and its "sid".
-void KOzaReaderCollada::AddTarget(const KString& owner, xmlNode* element, int axis) {
-    if (mReading->Animations.empty())
-        return;
-    const KString sid = DAE_GetProperty(element, "sid");
+/// What the channels that move the element call it: its owner's name and its "sid". Empty when there are
+/// none.
+KString KOzaReaderCollada::GetTargetKey(const KString& owner, xmlNode* element) const {
+    const KString sid = mReading->TargetKeys.GetCount() > 0 ? DAE_GetProperty(element, "sid") : KString();
+    if (sid.IsEmpty())
+        return {};
     const KString key = KOzaSdkManager::PrefixName("Model::", owner) + "/" + sid;
-    if (!sid.IsEmpty())
+    return mReading->TargetKeys.Get(key) ? key : KString();
+}
+
+/// Makes the channels that move the element find it.
+void KOzaReaderCollada::AddTarget(const KString& owner, xmlNode* element, int axis) {
+    const KString key = GetTargetKey(owner, element);
+    if (!key.IsEmpty())
         mReading->Targets.Add(key) = {reinterpret_cast<const char*>(element->name), axis};
 }
 

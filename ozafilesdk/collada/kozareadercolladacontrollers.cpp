@@ -240,8 +240,8 @@ bool KOzaReaderCollada::ImportControllerInstance(xmlNode* element, const DAE_Url
     return true;
 }
 
-/// Deforms the geometries, once all nodes are there.
-void KOzaReaderCollada::ConnectControllers() {
+/// Deforms the geometries, once all nodes are there; false when memory ran low.
+bool KOzaReaderCollada::ConnectControllers() {
     std::ranges::sort(mReading->Sids, {},
                       [](const Reading::Sid& sid) { return std::tie(sid.Name, sid.Entry); });
     for (ControllerInstance& instance : mReading->ControllerInstances) {
@@ -257,7 +257,10 @@ void KOzaReaderCollada::ConnectControllers() {
             ConnectSkin(instance);
         if (instance.Morph)
             ConnectShapes(*instance.Node, *instance.Morph);
+        if (OzaSdkIsMemoryLow())
+            return false;
     }
+    return true;
 }
 
 /// Ties the mesh to its joints, and puts the node where the mesh stood when it was bound.
@@ -265,6 +268,8 @@ void KOzaReaderCollada::ConnectSkin(ControllerInstance& instance) {
     const Controller& skin = *instance.Skin;
     const KSdkVector<Skeleton> skeletons = FindSkeletons(instance);
     for (const Controller::Joint& joint : skin.Joints) {
+        if (OzaSdkIsMemoryLow())
+            return;
         KOzaNode* node = FindJoint(joint.Name, skeletons);
         if (!node) {
             WarnOnce("Warning: joint not found: ", joint.Name);
@@ -310,8 +315,7 @@ KOzaReaderCollada::FindSkeletons(const ControllerInstance& instance) const {
     KSdkVector<Skeleton> found;
     for (xmlNode* element : elements) {
         const KString reference = DAE_GetContent(element).UnPad(KString::ePadBothEnds);
-        const std::uintptr_t place = reference.IsEmpty() ? 0 : mReading->NodesById.Get(reference.Mid(1));
-        if (place > 0)
+        if (const std::uintptr_t place = mReading->NodesById.Get(DAE_ToId(reference)))
             found.push_back({static_cast<int>(place) - 1, mReading->Nodes[place - 1].End});
     }
     std::ranges::sort(found, {}, &Skeleton::First);
@@ -354,6 +358,8 @@ bool KOzaReaderCollada::ConnectShapes(KOzaNode& node, const Controller& morph) {
     connection.Node = &node;
     bool isComplete = true;
     for (const KString* target : morph.TargetIds) {
+        if (OzaSdkIsMemoryLow())
+            return false;
         const Geometry* geometry = mReading->Geometries.Find(*target);
         KOzaShape* shape = geometry && geometry->Mesh ? mManager.CreateKOzaShape() : nullptr;
         if (shape)
@@ -392,6 +398,8 @@ void KOzaReaderCollada::CreateBindPoses(KOzaScene& scene) {
         if (!mesh || mesh->GetLinkCount() == 0)
             continue;
         KOzaPose* pose = mManager.CreateKOzaPose(instance.Skin->Id, true);
+        if (mReading->IsOwn)
+            RestoreNameSpace(*pose);
         KOzaXMatrix matrix;
         for (int i = 0; i < mesh->GetLinkCount(); ++i) {
             const KOzaLink& link = *mesh->GetLink(i);

@@ -53,11 +53,21 @@ bool ReadFloat(xmlNode* parameter, double& value) {
 
 } // namespace
 
+/// What the object is called. The ids of this system's documents may have a number that the name lacks.
+KString KOzaReaderCollada::GetObjectName(xmlNode* element) const {
+    const KString name = mReading->IsOwn ? DAE_GetProperty(element, "name") : KString();
+    return name.IsEmpty() ? DAE_GetProperty(element, "id") : name;
+}
+
 // Images.
 
 bool KOzaReaderCollada::ImportImage(xmlNode* element) {
     const KString id = DAE_GetProperty(element, "id");
     Reading::Image& image = mReading->Images.Add(id);
+    image.Name = GetObjectName(element);
+    const int suffix = id.GetLen() - static_cast<int>(std::strlen(kImageSuffix));
+    if (image.Name == id && suffix > 0 && id.Mid(suffix) == kImageSuffix)
+        image.Name = id.Left(suffix);
     xmlNode* source = findChildByType(element, "init_from");
     if (!source) {
         Warn("Warning: Image " + id + " has no input file.");
@@ -186,9 +196,7 @@ void KOzaReaderCollada::ImportTexture(xmlNode* element, const Parameters& parame
         return;
     }
 
-    const int suffix = id.GetLen() - static_cast<int>(std::strlen(kImageSuffix));
-    const bool hasSuffix = suffix > 0 && id.Mid(suffix) == kImageSuffix;
-    KOzaTexture* texture = mManager.CreateKOzaTexture(hasSuffix ? id.Left(suffix) : id);
+    KOzaTexture* texture = mManager.CreateKOzaTexture(image->Name);
     mReading->CreatedTextures.push_back(texture);
     effect.Textures.push_back(texture);
     texture->SetMaterialUse(KOzaTexture::eModelMaterial);
@@ -226,7 +234,7 @@ void KOzaReaderCollada::ImportTextureSettings(xmlNode* element, KOzaTexture& tex
 bool KOzaReaderCollada::ImportMaterial(xmlNode* element) {
     const KString id = DAE_GetProperty(element, "id");
     Look& look = mReading->Materials.Add(id);
-    look.Material = CreateMaterial(id);
+    look.Material = CreateMaterial(GetObjectName(element));
     xmlNode* instance = findChildByType(element, "instance_effect");
     if (!instance)
         return Fail("ERROR: no instance effect found for library " + id);

@@ -212,6 +212,8 @@ bool KOzaReaderCollada::ImportVertices(MeshImport& import) {
     }
 
     import.Mesh.InitControlPoints(points.GetCount());
+    if (OzaSdkIsMemoryLow())
+        return false;
     std::ranges::copy(points, import.Mesh.GetControlPoints());
     if (import.PointNormals.GetCount() < points.GetCount())
         import.PointNormals.Clear();
@@ -257,7 +259,7 @@ bool KOzaReaderCollada::ImportPrimitive(MeshImport& import, xmlNode* element, in
     KArrayTemplate<xmlNode*> inputs;
     findChildrenByType(element, "input", inputs);
     for (xmlNode* input : inputs) {
-        if (!ImportInput(import, input))
+        if (OzaSdkIsMemoryLow() || !ImportInput(import, input))
             return false;
     }
     if (import.VertexOffset < 0)

@@ -195,7 +195,7 @@ bool KOzaReaderCollada::ImportNode(xmlNode* element, KOzaNode& node, const KStri
     for (xmlNode* instance : instances) {
         const bool needsNode = node.GetNodeAttribute() || (!isAlone && IsTurned(instance));
         KOzaNode& place = needsNode ? CreateNode(id + "-" + ++count, node) : node;
-        if (!ImportInstance(instance, place, false))
+        if (OzaSdkIsMemoryLow() || !ImportInstance(instance, place, false))
             return false;
         if (!place.GetNodeAttribute())
             place.SetNodeAttribute(mManager.CreateKOzaNull());

@@ -15,6 +15,9 @@ namespace {
 const KOzaVector4 kOrigin{0, 0, 0, 1};
 const KOzaVector4 kUnit{1, 1, 1, 1};
 
+/// The plain parts of a transform.
+constexpr const char* kTransformParts[] = {"translate", "rotate", "scale", "matrix", "lookat"};
+
 /// What a node may have besides a transform.
 constexpr const char* kOtherChildren[] = {
     "asset",           "node",           "instance_node",      "instance", "instance_geometry",
@@ -110,8 +113,11 @@ void ReadLookAt(xmlNode* lookAt, KOzaVector4& eye, KOzaVector4& interest, KOzaVe
 /// A translation, turns about different axes and a scaling, in this order, are the values of a node. Whatever
 /// else they are becomes one matrix.
 struct KOzaReaderCollada::TransformSum {
-    /// Adds an element; false for one that is no part of a transform.
-    bool Read(xmlNode* element);
+    explicit TransformSum(const KSdkVector<xmlNode*>& elements) {
+        for (xmlNode* element : elements)
+            Read(element);
+        Order = ExtrapolateRotationOrder(mPositions, RotationCount);
+    }
 
     /// The elements that keys can move, with the axis of a turn: -1 for a slanted one.
     struct AnimatedElement {
@@ -123,18 +129,26 @@ struct KOzaReaderCollada::TransformSum {
     bool IsPlain() const { return mIsPlain; }
     /// Whether the last translation moves the node as it stands.
     bool IsTranslationPlain() const { return mIsPlain || Matrix.GetT() == T; }
-    ERotationOrder GetOrder() const { return ExtrapolateRotationOrder(mPositions, RotationCount); }
+    /// Whether the turns could stand in that order.
+    bool Fits(ERotationOrder order) const {
+        int positions[3];
+        for (int place = 0; place < 3; ++place)
+            positions[place] = mPositions[DAE_GetRotationAxis(order, place)];
+        return std::is_sorted(positions, std::remove(positions, positions + 3, -1));
+    }
 
     KOzaXMatrix Matrix;
     KOzaVector4 T;
     KOzaVector4 R;
     KOzaVector4 S = kUnit;
     int RotationCount = 0;
+    ERotationOrder Order;
 
 private:
     /// The place of an element in the order above.
     enum EStep { eTranslate, eRotate, eScale, eEnd };
 
+    void Read(xmlNode* element);
     void Add(EStep step, const KOzaXMatrix& matrix) {
         mIsPlain &= step >= mNext;
         mNext = step == eTranslate ? eRotate : step == eScale ? eEnd : step;
@@ -164,11 +178,7 @@ private:
     int mPositions[3] = {-1, -1, -1};
 };
 
-bool KOzaReaderCollada::TransformSum::Read(xmlNode* element) {
-    // The text of other elements may be that of everything below the node.
-    constexpr const char* types[] = {"translate", "rotate", "scale", "matrix", "lookat"};
-    if (!DAE_IsOneOf(element, types))
-        return false;
+void KOzaReaderCollada::TransformSum::Read(xmlNode* element) {
     const DAE_Content content(element);
     const char* text = content;
     int axis = 0;
@@ -188,11 +198,9 @@ bool KOzaReaderCollada::TransformSum::Read(xmlNode* element) {
             strtomatrix(text, matrix);
         else
             ReadLookAt(element, eye, interest, up, matrix);
-        AddMatrix(matrix);
-        return true;
+        return AddMatrix(matrix);
     }
     Animated.push_back({element, axis});
-    return true;
 }
 
 void KOzaReaderCollada::SetMatrix(KOzaNode& node, const KOzaXMatrix& matrix, ERotationOrder order) {
@@ -212,7 +220,7 @@ void KOzaReaderCollada::SetMatrix(KOzaNode& node, const KOzaXMatrix& matrix, ERo
 
 /// Reads the transform of a node; false when something stands there that no node has.
 bool KOzaReaderCollada::ImportTransforms(xmlNode* element, KOzaNode& node) {
-    TransformSum sum;
+    KSdkVector<xmlNode*> parts;
     for (xmlNode* child = DAE_GetElement(element->children); child; child = DAE_GetElement(child->next)) {
         const auto* warning =
             std::ranges::find_if(kWarnings, [&](const Warning& row) { return DAE_IsType(child, row.Type); });
@@ -220,11 +228,14 @@ bool KOzaReaderCollada::ImportTransforms(xmlNode* element, KOzaNode& node) {
             mLog.AddOnce(warning->Type, warning->Text);
         else if (const DAE_TransformElement* pivot = FindPivotElement(child))
             ImportPivot(child, *pivot, node);
-        else if (!sum.Read(child) && !DAE_IsOneOf(child, kOtherChildren))
+        else if (DAE_IsOneOf(child, kTransformParts))
+            parts.push_back(child);
+        else if (!DAE_IsOneOf(child, kOtherChildren))
             return Fail("ERROR: structure " + DAE_GetType(child) + " unknown\n");
     }
 
     // Keys are for the node's own values, which those of other elements are not.
+    const TransformSum sum = SumTransform(parts, node);
     for (const auto& [child, axis] : sum.Animated) {
         if (sum.IsPlain() || (DAE_IsType(child, "translate") && sum.IsTranslationPlain()))
             AddTarget(node.GetName(), child, axis);
@@ -235,10 +246,28 @@ bool KOzaReaderCollada::ImportTransforms(xmlNode* element, KOzaNode& node) {
     return true;
 }
 
+/// Some programs put turns and scalings that do nothing around the others. Where these are out of order, they
+/// are left out, unless a channel moves them.
+KOzaReaderCollada::TransformSum KOzaReaderCollada::SumTransform(KSdkVector<xmlNode*>& parts,
+                                                                const KOzaNode& node) const {
+    const TransformSum all(parts);
+    const auto isIdle = [&](xmlNode* part) {
+        return TransformSum({part}).Matrix == KOzaXMatrix() && GetTargetKey(node.GetName(), part).IsEmpty();
+    };
+    if (all.IsPlain() || parts.size() == 1 || std::erase_if(parts, isIdle) == 0)
+        return all;
+    TransformSum sum(parts);
+    // They also tell how the node turns.
+    sum.RotationCount = all.RotationCount;
+    if (sum.Fits(all.Order))
+        sum.Order = all.Order;
+    return sum;
+}
+
 void KOzaReaderCollada::ApplyTransform(const TransformSum& sum, KOzaNode& node) {
     // This system leaves neutral turns out where the order is XYZ.
     const bool isOwnXYZ = mReading->IsOwn && sum.RotationCount < 3;
-    const ERotationOrder order = isOwnXYZ ? eEulerXYZ : sum.GetOrder();
+    const ERotationOrder order = isOwnXYZ ? eEulerXYZ : sum.Order;
     if (order != eEulerXYZ)
         node.SetRotationOrder(KOzaNode::eSourceSet, order);
     if (sum.RotationCount > 0)

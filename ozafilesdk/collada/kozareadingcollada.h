@@ -12,6 +12,7 @@
 #include "ozafilesdk/scene/kozasceneinfo.h"
 
 #include <libxml/parser.h>
+#include <map>
 
 namespace ozaplugins_200602 {
 
@@ -93,6 +94,7 @@ struct KOzaReaderCollada::ShapeConnection {
 /// What one reading of a document knows. It begins empty.
 struct KOzaReaderCollada::Reading {
     struct Image {
+        KString Name;
         KString FileName;
         KString RelativeFileName;
     };
@@ -140,8 +142,14 @@ struct KOzaReaderCollada::Reading {
     KCharPtrSet JointNames;
     KNameMap<xmlNode> VisualScenes{true};
     KSdkVector<xmlNode*> Animations;
-    /// Their sources and samplers.
-    KNameMap<xmlNode> AnimationElements{true};
+    /// Their sources and samplers, by animation and id. The first with an id also answers for any animation.
+    static constexpr xmlNode* kAnyAnimation = nullptr;
+    using AnimationElementKey = std::pair<const xmlNode*, KString>;
+    std::map<AnimationElementKey, xmlNode*, std::less<>,
+             KSdkAllocator<std::pair<const AnimationElementKey, xmlNode*>>>
+        AnimationElements;
+    /// What their channels move.
+    KCharPtrSet TargetKeys;
 
     // Nodes.
 
@@ -169,6 +177,7 @@ struct KOzaReaderCollada::Reading {
 
     Reading() {
         JointNames.SetCaseSensitive(true);
+        TargetKeys.SetCaseSensitive(true);
         NodesById.SetCaseSensitive(true);
     }
 };

@@ -1,6 +1,7 @@
 #include "ozafilesdk/collada/kozawritercollada.h"
 
 #include "kbaselib/kdir.h"
+#include "ozafilesdk/collada/daememorywatch.h"
 #include "ozafilesdk/collada/daeparameters.h"
 #include "ozafilesdk/collada/kozawritingcollada.h"
 #include "ozafilesdk/collada/kstreamoptionscollada.h"
@@ -80,8 +81,22 @@ bool KOzaWriterCollada::Write(KOzaScene& scene, KStreamOptions* options) {
     scene.BuildMaterialLayersDirectArray();
     scene.BuildTextureLayersDirectArray();
     mWriting = std::make_unique<Writing>(mManager);
-    xmlResetLastError();
 
+    const DAE_MemoryWatch memory;
+    bool isSaved = false;
+    const bool isMade = kWithoutMemory(false, [&] {
+        MakeDocument(scene);
+        isSaved = SaveDocument();
+        return true;
+    });
+    mWriting.reset();
+    // A text that found no memory is missing in the file, and nobody else tells.
+    if (!isMade || memory.IsMemoryLow())
+        return Fail(eUnidentifiedError, "Memory ran low");
+    return (isSaved && mFile.Finish()) || Fail(eOutOfDiskSpace, "Not all of the document could be written");
+}
+
+void KOzaWriterCollada::MakeDocument(KOzaScene& scene) {
     // Names go to nodes in their order, whoever is referred to first.
     int depth = 0;
     for (KOzaNodeWalk walk(scene.GetRootNode()); walk.Step(); depth += walk.IsWayUp() ? -1 : 1) {
@@ -89,16 +104,16 @@ bool KOzaWriterCollada::Write(KOzaScene& scene, KStreamOptions* options) {
             continue;
         KOzaNode& node = *walk.GetNode();
         node.InvalidateEvaluation();
-        mWriting->Nodes.push_back({&node, &GetName(node), depth});
+        mWriting->Nodes.push_back({&node, &MakeName(node), depth});
     }
 
     // Elements that enter a document later are walked through by a recursion.
-    mWriting->Document.reset(xmlNewDoc(reinterpret_cast<const xmlChar*>("1.0")));
+    xmlDoc* document = xmlNewDoc(reinterpret_cast<const xmlChar*>("1.0"));
+    mWriting->Document.reset(document);
     // The names of elements and attributes repeat all the time: with this, each is stored once.
-    mWriting->Document->dict = xmlDictCreate();
-    xmlNode* root = xmlNewDocNode(mWriting->Document.get(), nullptr,
-                                  reinterpret_cast<const xmlChar*>("COLLADA"), nullptr);
-    xmlDocSetRootElement(mWriting->Document.get(), root);
+    if (document)
+        document->dict = xmlDictCreate();
+    xmlNode* root = DAE_AddElement(reinterpret_cast<xmlNode*>(document), "COLLADA");
     DAE_AddProperty(root, "xmlns", "http://www.collada.org/2005/11/COLLADASchema");
     DAE_AddProperty(root, "version", "1.4.0");
     xmlNode* asset = ExportAsset(root, scene.GetSceneInfo());
@@ -106,24 +121,15 @@ bool KOzaWriterCollada::Write(KOzaScene& scene, KStreamOptions* options) {
     UpdateMeshLibraryWithShapes(visualScene);
     ExportAnimation();
     ExportLibraries(asset);
-    const bool isSaved = SaveDocument();
-    mWriting.reset();
-    return isSaved;
 }
 
 bool KOzaWriterCollada::SaveDocument() {
-    // What an element found no memory for is missing in the document, and nobody else tells.
-    const xmlError* error = xmlGetLastError();
-    if (OzaSdkIsMemoryLow() || (error && error->code == XML_ERR_NO_MEMORY))
-        return Fail(eUnidentifiedError, "Memory ran low");
-
     // The library hands over a few kilobytes at a time.
     constexpr std::size_t kBufferSize = 1 << 18;
     std::setvbuf(mFile.GetStream(), nullptr, _IOFBF, kBufferSize);
     // A stream notices when only the last bytes find no room.
     xmlOutputBuffer* buffer = xmlOutputBufferCreateFile(mFile.GetStream(), nullptr);
-    const bool isSaved = xmlSaveFormatFileTo(buffer, mWriting->Document.get(), "utf-8", 1) >= 0;
-    return (isSaved && mFile.Finish()) || Fail(eOutOfDiskSpace, "Not all of the document could be written");
+    return xmlSaveFormatFileTo(buffer, mWriting->Document.get(), "utf-8", 1) >= 0;
 }
 
 xmlNode* KOzaWriterCollada::GetLibrary(ELibrary library) {
@@ -178,7 +184,15 @@ xmlNode* KOzaWriterCollada::ExportScene(xmlNode* parent, KOzaScene& scene) {
     return visualScene;
 }
 
-const KString& KOzaWriterCollada::GetName(const KOzaNode& node) { return mWriting->NodeNames.Get(node); }
+/// Gives the node its name, from which the ids of what it shows are built as well.
+const KString& KOzaWriterCollada::MakeName(KOzaNode& node) {
+    KOzaMesh* mesh = node.GetMesh();
+    if (mesh && IsSkin(*mesh))
+        return mWriting->Ids.Get(node, {"-lib", "Controller"});
+    return mesh || node.GetCamera() || node.GetLight() ? mWriting->Ids.Get(node, {"-lib"}) : GetName(node);
+}
+
+const KString& KOzaWriterCollada::GetName(const KOzaNode& node) { return mWriting->Ids.Get(node); }
 
 const KString& KOzaWriterCollada::GetName(const KOzaTexture& texture) {
     return mWriting->TextureNames.Get(texture);

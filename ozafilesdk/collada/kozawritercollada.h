@@ -60,12 +60,14 @@ private:
 
     // The document.
 
+    void MakeDocument(KOzaScene& scene);
     bool SaveDocument();
     /// The library, which is made with the first question.
     xmlNode* GetLibrary(ELibrary library);
     void ExportLibraries(xmlNode* asset);
     xmlNode* ExportAsset(xmlNode* parent, const KOzaSceneInfo* info);
     xmlNode* ExportScene(xmlNode* parent, KOzaScene& scene);
+    const KString& MakeName(KOzaNode& node);
     const KString& GetName(const KOzaNode& node);
     const KString& GetName(const KOzaTexture& texture);
 
@@ -93,10 +95,12 @@ private:
 
     // Materials.
 
+    KString GetName(const Look& look);
     KString GetSymbol(const Look& look);
     void ExportMeshMaterials(const MeshExport& mesh);
-    void ExportMaterial(const Look& look, const KString& name);
-    void ExportEffect(const Look& look, const KString& name);
+    void ExportMaterial(const Look& look, const KString& id);
+    void ExportEffect(const Look& look, const KString& id);
+    static bool HasImage(const KOzaTexture* texture);
     void ExportMeshTextures(const KOzaMesh& mesh);
     KString ExportImage(const KOzaTexture& texture);
     void AddMaterialTextureInput(xmlNode* phong, const Look& look, int layer);

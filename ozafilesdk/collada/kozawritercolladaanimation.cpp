@@ -38,7 +38,7 @@ void KOzaWriterCollada::ExportAnimation() {
         if (node->GetCurrentTakeNodeIndex() <= 0)
             continue;
         xmlNode* animation = DAE_AddElement(GetLibrary(eAnimations), "animation");
-        DAE_AddProperty(animation, "id", *name + "-anim");
+        DAE_AddProperty(animation, "id", mWriting->Ids.MakeUnique(*name + "-anim"));
         DAE_AddProperty(animation, "name", *name);
         if (node->GetCurrentTakeNode()->HasTree())
             ExportAnimationCurves(*node, animation, *node->GetCurrentTakeNode());

@@ -171,7 +171,7 @@ void KOzaWriterCollada::ExportControllerShape(const MeshExport& mesh) {
     KArrayTemplate<double> weights;
     KOzaTakeNode* takeNode = mesh.Mesh.GetNode()->GetCurrentTakeNode();
     for (int i = 0; i < mesh.Mesh.GetShapeCount(); ++i) {
-        targets.Add(mWriting->NodeNames.Get(mesh.Mesh.GetShape(i), mesh.Mesh.GetShapeName(i)) + "-lib");
+        targets.Add(mWriting->Ids.Get(mesh.Mesh.GetShape(i), mesh.Mesh.GetShapeName(i), {"-lib"}) + "-lib");
         const KFCurve* curve = takeNode ? mesh.Mesh.GetShapeChannel(takeNode, i) : nullptr;
         weights.Add(curve ? curve->Evaluate(KTime()) / 100 : 0);
     }
@@ -219,7 +219,7 @@ void KOzaWriterCollada::ExportShapeGeometry(const MeshExport& mesh) {
         if (normals && shape.GetNormalsCount() == 0)
             copy.GetOrCreateLayer(0)->GetOrCreate<KOzaLayerElementNormal>() = *normals;
 
-        const KString& name = mWriting->NodeNames.Get(&shape, base.GetShapeName(i));
+        const KString& name = mWriting->Ids.Get(&shape, base.GetShapeName(i));
         MeshExport target{copy, name, mesh.Offset};
         target.Groups.push_back(group);
         ExportMesh(target);

@@ -7,14 +7,20 @@ namespace ozaplugins_200602 {
 
 using namespace ozaplugins_200602_KBaselib;
 
-/// What the document calls the material of a look. The first look of a material has its name, and the others
+/// The name of the look's material in the document. The first look of a material has its name, and the others
 /// that name with a number.
-KString KOzaWriterCollada::GetSymbol(const Look& look) {
+KString KOzaWriterCollada::GetName(const Look& look) {
     if (look.Material)
         return mWriting->MaterialNames.Get(&look, look.Material->GetNameWithoutNameSpacePrefix());
     if (!look.Textures.empty())
         return mWriting->MaterialNames.Get(&look, GetName(*look.Textures[0]) + "-DIFFUSE-Material");
     return {};
+}
+
+/// The id of that material, which may have a further number: a node may have the name, too.
+KString KOzaWriterCollada::GetSymbol(const Look& look) {
+    const KString name = GetName(look);
+    return name.IsEmpty() ? name : mWriting->Ids.Get(&look, name, {"-fx"});
 }
 
 void KOzaWriterCollada::ExportMeshMaterials(const MeshExport& mesh) {
@@ -24,20 +30,21 @@ void KOzaWriterCollada::ExportMeshMaterials(const MeshExport& mesh) {
     }
 }
 
-void KOzaWriterCollada::ExportMaterial(const Look& look, const KString& name) {
+void KOzaWriterCollada::ExportMaterial(const Look& look, const KString& id) {
     xmlNode* element = DAE_AddElement(GetLibrary(eMaterials), "material");
-    DAE_AddProperty(element, "id", name);
-    DAE_AddProperty(element, "name", name);
-    DAE_AddProperty(DAE_AddElement(element, "instance_effect"), "url", "#" + name + "-fx");
-    ExportEffect(look, name);
+    DAE_AddProperty(element, "id", id);
+    DAE_AddProperty(element, "name", GetName(look));
+    DAE_AddProperty(DAE_AddElement(element, "instance_effect"), "url", "#" + id + "-fx");
+    ExportEffect(look, id + "-fx");
 }
 
-void KOzaWriterCollada::ExportEffect(const Look& look, const KString& name) {
+void KOzaWriterCollada::ExportEffect(const Look& look, const KString& id) {
+    const KString name = GetName(look);
     if (!look.Material && !mWriting->PlainMaterial)
         mWriting->PlainMaterial = mManager.CreateKOzaMaterial(name);
     const KOzaMaterial& material = look.Material ? *look.Material : *mWriting->PlainMaterial;
     xmlNode* effect = DAE_AddElement(GetLibrary(eEffects), "effect");
-    DAE_AddProperty(effect, "id", name + "-fx");
+    DAE_AddProperty(effect, "id", id);
     DAE_AddProperty(effect, "name", name);
     xmlNode* technique = DAE_AddElement(DAE_AddElement(effect, "profile_COMMON"), "technique");
     DAE_AddProperty(technique, "sid", "common");
@@ -57,13 +64,16 @@ void KOzaWriterCollada::ExportEffect(const Look& look, const KString& name) {
     }
 }
 
+/// Some formats have textures without a file for what shows none.
+bool KOzaWriterCollada::HasImage(const KOzaTexture* texture) { return texture && *texture->GetFileName(); }
+
 /// Writes the images of all textures, also of those that no polygon shows.
 void KOzaWriterCollada::ExportMeshTextures(const KOzaMesh& mesh) {
     for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
         const auto* textures = mesh.FindElement<KOzaLayerElementTexture>(layer);
         for (int i = 0; textures && i < textures->mDirectArray.GetCount(); ++i) {
-            if (const KOzaTexture* texture = textures->mDirectArray[i])
-                ExportImage(*texture);
+            if (HasImage(textures->mDirectArray[i]))
+                ExportImage(*textures->mDirectArray[i]);
         }
     }
 }
@@ -71,7 +81,7 @@ void KOzaWriterCollada::ExportMeshTextures(const KOzaMesh& mesh) {
 /// Writes an image once; answers its id.
 KString KOzaWriterCollada::ExportImage(const KOzaTexture& texture) {
     const KString& name = GetName(texture);
-    const KString id = name + "-image";
+    const KString& id = mWriting->Ids.Get(&texture, name + "-image");
     if (mWriting->Images.Find(id))
         return id;
     xmlNode* image = DAE_AddElement(GetLibrary(eImages), "image");

@@ -81,7 +81,8 @@ void KOzaWriterCollada::CreateMeshLibrary(xmlNode* element, KOzaNode& node) {
 KOzaWriterCollada::Look::Look(const KOzaMesh& mesh, int polygon)
     : Material(FindShown<KOzaLayerElementMaterial>(mesh, 0, polygon)) {
     for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
-        if (const auto* texture = FindShown<KOzaLayerElementTexture>(mesh, layer, polygon)) {
+        const auto* texture = FindShown<KOzaLayerElementTexture>(mesh, layer, polygon);
+        if (HasImage(texture)) {
             Textures.resize(layer + 1);
             Textures[layer] = texture;
         }

@@ -197,7 +197,7 @@ void KOzaWriterCollada::ExportInstance(xmlNode* element, KOzaNode& node, const c
     if (!library)
         return;
     if (NeedsAim(node)) {
-        element = AddNode(element, mWriting->NodeNames.Get(node.GetNodeAttribute(), GetName(node) + "-aim"));
+        element = AddNode(element, mWriting->Ids.Get(node.GetNodeAttribute(), GetName(node) + "-aim"));
         const KOzaVector4& turn = *DAE_GetPostRotation(node.GetNodeAttribute());
         const int axis = turn[0] != 0 ? 0 : 1;
         AddRotation(element, kDaeAimSid, axis, turn[axis]);

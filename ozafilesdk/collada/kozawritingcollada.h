@@ -57,7 +57,8 @@ struct KOzaWriterCollada::Writing {
     std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> Document{nullptr, &xmlFreeDoc};
     xmlNode* Libraries[eLibraryCount] = {};
 
-    DAE_Names NodeNames; ///< of shapes, too
+    /// All that the document refers to. Nodes and shapes have no other names.
+    DAE_Names Ids;
     DAE_Names MaterialNames;
     DAE_Names TextureNames;
 

@@ -172,6 +172,7 @@ void KObjMaterials::MakeMaterial(KObjMaterial& made, const KString& name, const 
         return;
     made.Texture = mManager.CreateKOzaTexture(name);
     made.Texture->SetFileName(description.Image);
+    made.Texture->SetMaterialUse(KOzaTexture::eModelMaterial);
 }
 
 } // namespace ozaplugins_200602

@@ -308,6 +308,7 @@ void KObjSceneBuilder::InitMedia(KOzaMesh& mesh, const Faces& faces) {
     if (!mEmptyTexture) {
         mEmptyTexture = mManager.CreateKOzaTexture("_empty_");
         mEmptyTexture->SetDefaultAlpha(0);
+        mEmptyTexture->SetMaterialUse(KOzaTexture::eModelMaterial);
     }
     mesh.AT(mEmptyTexture);
 }

@@ -26,6 +26,11 @@ Bytes Allocate(std::uint64_t size) {
     return Bytes(size <= INT_MAX ? static_cast<unsigned char*>(OzaSdkNewArray(size)) : nullptr);
 }
 
+/// Null for anything but a file: a pipe may never end.
+TiffFile OpenToRead(const char* fileName) {
+    return TiffFile(FileIsRegular(fileName) ? TIFFOpen(fileName, "r") : nullptr);
+}
+
 template <typename T> T GetTag(TIFF* file, std::uint32_t tag) {
     T value = 0;
     TIFFGetFieldDefaulted(file, tag, &value);
@@ -138,7 +143,7 @@ void ExpandYCrCb(const unsigned char* source, unsigned char* row, int width, int
 }
 
 bool ReadFromTif(KString fileName, ImageConverterBuffer& buffer, bool deleteAfterRead) {
-    TiffFile file(TIFFOpen(fileName, "r"));
+    TiffFile file = OpenToRead(fileName);
     if (!file)
         return false;
     const TiffLayout layout(file.get());
@@ -167,7 +172,7 @@ bool WriteToTif(KString fileName, bool compress, ImageConverterBuffer& buffer) {
 bool IsCompressedTif(KString fileName) {
     if (!TestFileExtension(fileName, "tif") && !TestFileExtension(fileName, "tiff"))
         return false;
-    const TiffFile file(TIFFOpen(fileName, "r"));
+    const TiffFile file = OpenToRead(fileName);
     return file && GetTag<std::uint16_t>(file.get(), TIFFTAG_COMPRESSION) != COMPRESSION_NONE;
 }
 

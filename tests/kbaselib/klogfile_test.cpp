@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <fcntl.h>
+#include <filesystem>
 #include <unistd.h>
 
 using namespace ozaplugins_200602;
@@ -60,4 +61,14 @@ TEST_F(OzaLogFileTest, ReplacesTheFileOrWritesToADescriptor) {
     EXPECT_EQ(write(descriptor, "on", 2), 2);
     close(descriptor);
     EXPECT_EQ(Read(), "Date: D\n\n\n\tmessage\nDate: D\n\n\n\tmessage\non");
+}
+
+TEST_F(OzaLogFileTest, WithoutADirectoryThereIsNoFile) {
+    mScratch.Write("log.txt", "the user's own");
+    const std::filesystem::path oldFolder = std::filesystem::current_path();
+    std::filesystem::current_path(mScratch.GetPath());
+    KLib_SetMasterDirectory("");
+    { OzaLogFile("log.txt", "", false, true) += "message"; }
+    std::filesystem::current_path(oldFolder);
+    EXPECT_EQ(mScratch.Read("log.txt"), "the user's own");
 }

@@ -144,6 +144,15 @@ TEST_F(FrontEndTest, WhatCannotBeOpenedSaysWhy) {
         EXPECT_EQ(mImporter->GetLastErrorID(), KOzaIO::eFileNotOpened);
     }
     EXPECT_FALSE(Export("pipe.oza", Exporter::eOZABinary));
+    // No reader waits for whoever may write to a pipe.
+    for (int format = 0; format < Importer::eFileFormatCount; ++format) {
+        const auto fileFormat = static_cast<Importer::EFileFormat>(format);
+        const std::string path = GetPath("pipe.") + Importer::GetFileFormatExtension(fileFormat);
+        mkfifo(path.c_str(), 0600);
+        mImporter->SetFileFormat(fileFormat);
+        EXPECT_FALSE(mImporter->Initialize(path.c_str()) && mImporter->Import(*mScene)) << path;
+    }
+    mImporter->SetFileFormat(Importer::eOZABinary);
 
     WriteSceneOfVersion("7.0.0", "7000");
     EXPECT_FALSE(mImporter->Initialize(GetPath("scene.oza").c_str()));

@@ -4,12 +4,18 @@
 #include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/geometry/kozashape.h"
+#include "ozafilesdk/io/kozascenerenamer.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "tests/ozafilesdk/collada/colladafixture.h"
 #include "tests/ozafilesdk/scenecomparison.h"
 #include "tests/token/projectfolder.h"
+
+#include <cstring>
+#include <filesystem>
+#include <libxml/xmlmemory.h>
+#include <set>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -118,7 +124,11 @@ TEST_F(ColladaFilesTest, FilesOfOtherProgramsArriveWhole) {
                     EXPECT_LT(bound.GetRow(row).Distance(now.GetRow(row)), 0.05) << i;
             }
         }
-        EXPECT_EQ(FindDifferences(Load(path), second, {.Nodes = true, .PlaceTolerance = 0.05}), "");
+        // In this system's documents, '_' stands for ':' but for one node.
+        KOzaScene& expected = Load(path);
+        KOzaSceneRenamer(expected).RenameFor(KOzaSceneRenamer::eFromUnderlined);
+        Find(expected, "Oza:Root").SetName("Oza_Root", true);
+        EXPECT_EQ(FindDifferences(expected, second, {.Nodes = true, .PlaceTolerance = 0.05}), "");
     }
 }
 
@@ -415,6 +425,80 @@ TEST_F(ColladaFilesTest, NamesSurviveWhatADocumentCannotHold) {
         EXPECT_EQ(loaded.GetRootNode()->GetChild(i)->GetNameWithoutNameSpacePrefix(), kNames[i]);
 }
 
+TEST_F(ColladaFilesTest, ModelsOfOtherFormatsKeepTheirMaterials) {
+    mFolder.Write("brick.png", "picture");
+    mFolder.Write("wall.mtl",
+                  "newmtl Brick\nKd 1 1 1\nd 0.5\nmap_Kd brick.png\nnewmtl Plaster\nKd 1 0.5 0.25\n");
+    mFolder.Write("wall.obj", "mtllib wall.mtl\nv 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 1 1\n"
+                              "usemtl Brick\nf 1/1 2/2 3/3\nusemtl Plaster\nf 1 3 4\n");
+    KOzaScene& scene = Load(mFolder / "wall.obj");
+    KOzaScene& loaded = Reload(scene);
+    const KOzaMesh& mesh = *Find(loaded, "default").GetMesh();
+    const int brick = mesh.GMI("Brick"), plaster = mesh.GMI("Plaster");
+    ASSERT_GE(std::min(brick, plaster), 0);
+    EXPECT_EQ(mesh.GM(brick)->GetOpacity(), 0.5);
+    EXPECT_EQ(mesh.GM(plaster)->GetDiffuse(), KOzaColor(1, 0.5, 0.25, 1));
+    ASSERT_EQ(mesh.GTC(), 1);
+    EXPECT_TRUE(std::filesystem::equivalent(mesh.GT(0)->GetFileName(), mFolder / "brick.png"));
+}
+
+TEST_F(ColladaFilesTest, NoTwoElementsShareAnId) {
+    // A joint, a skin, a camera, materials and images that all want the same ids.
+    KOzaNode& root = *mScene->GetRootNode();
+    for (const char* name : {"HeadController", "Head-lib", "Head-image"})
+        CreateNode(name, &root);
+    KOzaNode& joint = AddJoint("Joint", root);
+    KOzaNode& head = *CreateNode("Head", &root);
+    KOzaMesh& mesh = AddSquares(head, 4);
+    Bind(head, joint, {1, 1, 1, 1, 1, 1});
+    KOzaShape* shape = mManager->CreateKOzaShape();
+    shape->Copy(mesh);
+    mesh.AddShape(shape, "Head");
+    CreateNode("Head", &root)->SetNodeAttribute(mManager->CreateKOzaCamera());
+    auto& materials = mesh.GetLayer(0)->GetOrCreate<KOzaLayerElementMaterial>();
+    auto& textures = mesh.GetLayer(0)->GetOrCreate<KOzaLayerElementTexture>();
+    const char* kNames[] = {"Head", "Head-fx", "Joint", "Head"};
+    for (const char* name : kNames) {
+        materials.mIndexArray.Add(materials.mDirectArray.Add(mManager->CreateKOzaMaterial(name)));
+        KOzaTexture* texture = mManager->CreateKOzaTexture(name);
+        texture->SetFileName((mFolder / name).c_str());
+        texture->SetMaterialUse(KOzaTexture::eModelMaterial);
+        textures.mIndexArray.Add(textures.mDirectArray.Add(texture));
+    }
+    materials.mMappingMode = textures.mMappingMode = KOzaLayerElement::eByPolygon;
+    materials.mReferenceMode = textures.mReferenceMode = KOzaLayerElement::eIndexToDirect;
+    mScene->CreateTake("Walk");
+    mScene->SetCurrentTake("Walk");
+    Animate(head.GetCurrentTakeNode()->GetTranslationX(), {{0, 0}, {1, 50}});
+
+    KOzaScene& loaded = Reload(*mScene);
+    const std::string text = mFolder.Read("scene.dae");
+    const auto findAll = [&](const std::string& start) {
+        std::vector<std::string> found;
+        for (std::size_t i = 0; (i = text.find(start, i)) != text.npos;) {
+            i += start.size();
+            found.push_back(text.substr(i, text.find_first_of("\"<", i) - i));
+        }
+        return found;
+    };
+    std::set<std::string> ids;
+    for (const std::string& id : findAll(" id=\""))
+        EXPECT_TRUE(ids.insert(id).second) << id;
+    for (const char* start : {"=\"#", ">#"}) {
+        for (const std::string& id : findAll(start))
+            EXPECT_TRUE(ids.contains(id)) << id;
+    }
+
+    // Materials and images keep their names.
+    const KOzaMesh& found = *loaded.GetRootNode()->GetChild(4)->GetMesh();
+    ASSERT_EQ(found.GMC(), 4);
+    ASSERT_EQ(found.GTC(), 4);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(found.GM(i)->GetNameWithoutNameSpacePrefix(), kNames[i]);
+        EXPECT_EQ(found.GT(i)->GetNameWithoutNameSpacePrefix(), kNames[i]);
+    }
+}
+
 TEST_F(ColladaFilesTest, AFullDiskLeavesTheOlderFile) {
     ASSERT_EQ(Save(*mScene), "");
     const std::size_t size = mFolder.Read("scene.dae").size();
@@ -424,6 +508,42 @@ TEST_F(ColladaFilesTest, AFullDiskLeavesTheOlderFile) {
         const FullDisk disk(space);
         EXPECT_THAT(Save(*mScene), testing::HasSubstr("scene.dae")) << space;
         EXPECT_EQ(mFolder.Read("scene.dae"), "older") << space;
+    }
+}
+
+/// Lets the XML library go without one of the blocks that it asks for, counted from 0.
+class MissingXmlBlock {
+public:
+    explicit MissingXmlBlock(int number) {
+        Left = number;
+        xmlMemSetup(
+            std::free, [](std::size_t size) { return IsMissing() ? nullptr : std::malloc(size); },
+            [](void* block, std::size_t size) { return IsMissing() ? nullptr : std::realloc(block, size); },
+            [](const char* text) { return IsMissing() ? nullptr : strdup(text); });
+    }
+    ~MissingXmlBlock() { xmlMemSetup(std::free, std::malloc, std::realloc, strdup); }
+    bool WasWanted() const { return Left < 0; }
+
+private:
+    static bool IsMissing() { return Left-- == 0; }
+    static inline int Left;
+};
+
+TEST_F(ColladaFilesTest, WantOfMemoryIsNoDamage) {
+    CreateNode("Node", mScene->GetRootNode());
+    ASSERT_EQ(Save(*mScene), "");
+    const std::string text = GetTextWithoutDates(mFolder.Read("scene.dae"));
+    KOzaScene& scene = *mManager->CreateKOzaScene();
+    for (const bool writes : {true, false}) {
+        bool wasWanted = true;
+        for (int number = 0; wasWanted; ++number) {
+            const MissingXmlBlock block(number);
+            const std::string reason = writes ? Save(*mScene) : Load(scene, mFolder / "scene.dae");
+            wasWanted = block.WasWanted();
+            EXPECT_TRUE(reason.empty() || reason.find("Memory ran low") != reason.npos) << reason;
+            // The library can do without some.
+            EXPECT_EQ(GetTextWithoutDates(mFolder.Read("scene.dae")), text);
+        }
     }
 }
 

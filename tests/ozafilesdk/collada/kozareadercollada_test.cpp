@@ -94,9 +94,11 @@ TEST_F(KOzaReaderColladaTest, WhatASceneLacksIsPassedOver) {
         "<extra/><library_physics_models/><library_effects><effect id='Fx'><profile_GLSL/></effect>"
         "</library_effects><library_images><image id='None'/></library_images><library_materials>"
         "<material id='Mat'><instance_effect url='#Fx'/></material></library_materials><library_geometries>"
-        "<geometry id='Curve'><spline/></geometry></library_geometries>"
+        "<geometry id='Curve'><spline/></geometry><geometry "
+        "id='Empty'><mesh/></geometry></library_geometries>"
         "<library_visual_scenes><visual_scene id='Scene'><asset/><node id='Line'><asset/><skew/>"
-        "<instance_geometry url='#Curve'/></node><node id='Far'><instance_geometry "
+        "<instance_geometry url='#Curve'/><instance_geometry url='#Empty'/></node><node "
+        "id='Far'><instance_geometry "
         "url='other.dae#Mesh'/></node>"
         "<node id='left'/><node id='top'><node id='Below'/></node><node id='right' type='JOINT'/>"
         "<evaluate_scene/></visual_scene></library_visual_scenes><scene><instance_physics_scene url='#P'/>"
@@ -243,6 +245,19 @@ TEST_F(KOzaReaderColladaTest, AnimationsAreReadInEveryForm) {
     EXPECT_EQ(z.KeyGetInterpolation(0), ozaplugins_200602_KFCurve::kCurveConstant);
     EXPECT_EQ(z.KeyGetInterpolation(2), ozaplugins_200602_KFCurve::kCurveLinear);
 
+    // Sources of several animations may have one id.
+    KOzaScene& both =
+        Read("<library_animations>" +
+             makeSampler("Node/move.X", MakeSource("In", "0 1", 1) + MakeSource("Out", "1 2", 1), "") +
+             makeSampler("Node/move.Y", MakeSource("In", "0 3", 1) + MakeSource("Out", "3 4", 1), "") +
+             makeSampler("Node/move.Z", MakeSource("Out", "5 6", 1), "") + "</library_animations>" + nodes);
+    KOzaTakeNode& take = *Find(both, "Node").GetCurrentTakeNode();
+    EXPECT_EQ(take.GetTranslationX()->KeyGetValue(1), 2);
+    EXPECT_EQ(take.GetTranslationY()->KeyGetValue(1), 4);
+    EXPECT_EQ(take.GetTranslationY()->KeyGetTime(1).GetSecondDouble(), 3);
+    EXPECT_EQ(take.GetTranslationZ()->KeyGetValue(1), 6);
+    EXPECT_EQ(take.GetTranslationZ()->KeyGetTime(1).GetSecondDouble(), 1);
+
     // Twice as many numbers as values are control points.
     KOzaScene& turned =
         Read("<library_animations>" +
@@ -258,12 +273,69 @@ TEST_F(KOzaReaderColladaTest, AnimationsAreReadInEveryForm) {
     EXPECT_EQ(angle.KeyGetLeftDerivative(1), 20);
 }
 
+TEST_F(KOzaReaderColladaTest, WhatDoesNothingKeepsNoNodeStill) {
+    const std::string turn = "<rotate sid='turn'>0 1 0 30</rotate>";
+    const struct {
+        std::string Transform;
+        int KeyCount;
+        ERotationOrder Order;
+    } kCases[] = {
+        {"<translate>1 2 3</translate><rotate>0 0 1 0</rotate>" + turn +
+             "<rotate>1 0 0 0</rotate><rotate>0 0 0 0</rotate><scale>2 2 2</scale>",
+         2, eEulerXYZ},
+        {"<rotate>1 0 0 0</rotate><scale>1 1 1</scale><translate>1 2 3</translate><rotate>0 1 0 0</rotate>" +
+             turn +
+             "<rotate>0 0 1 360</rotate><matrix>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix><scale>2 2 2</scale>",
+         2, eEulerZYX},
+        // What a channel moves does something.
+        {"<translate>1 2 3</translate><scale sid='grow'>1 1 1</scale>" + turn + "<scale>2 2 2</scale>", 0,
+         eEulerZXY},
+        {"<translate>1 2 3</translate><rotate>1 0 0 0</rotate><scale>2 2 2</scale>" + turn, 0, eEulerZYX},
+    };
+    for (const auto& [transform, keyCount, order] : kCases) {
+        std::string animations;
+        for (const char* target : {"turn.ANGLE", "grow.X"})
+            animations += "<animation>" + MakeSource("In", "0 1", 1) + MakeSource("Out", "30 60", 1) +
+                          "<sampler id='S'><input semantic='INPUT' source='#In'/><input semantic='OUTPUT' "
+                          "source='#Out'/></sampler><channel source='#S' target='Node/" +
+                          target + "'/></animation>";
+        KOzaScene& scene = Read("<library_animations>" + animations + "</library_animations>" +
+                                MakeScene("<node id='Node'>" + transform + "</node>"));
+        KOzaNode& node = Find(scene, "Node");
+        EXPECT_EQ(node.GetCurrentTakeNode()->GetEulerRotationY()->KeyGetCount(), keyCount) << transform;
+        ERotationOrder found;
+        node.GetRotationOrder(KOzaNode::eSourceSet, found);
+        EXPECT_EQ(found, order) << transform;
+        EXPECT_EQ(node.GetGlobalFromDefaultTake().GetT(), KOzaVector4(1, 2, 3, 0));
+        EXPECT_EQ(node.GetGlobalFromDefaultTake().GetR(), KOzaVector4(0, 30, 0, 0));
+        EXPECT_EQ(node.GetGlobalFromDefaultTake().GetS(), KOzaVector4(2, 2, 2, 0));
+    }
+}
+
+TEST_F(KOzaReaderColladaTest, NamesArriveAsTheyWereGiven) {
+    const std::string ownAsset = "<asset><contributor><authoring_tool>OZA COLLADA "
+                                 "exporter</authoring_tool></contributor><unit meter='0.01'/></asset>";
+    const struct {
+        std::string Asset;
+        const char* Name;
+    } kCases[] = {{kAsset, "UpArm_L"}, {ownAsset, "UpArm:L"}};
+    for (const auto& [asset, name] : kCases) {
+        // What stands in the scene already keeps its name.
+        KOzaScene& scene = *mManager->CreateKOzaScene();
+        scene.GetRootNode()->AddChild(CreateNode("Door_1"));
+        mFolder.Write("text.dae", "<COLLADA>" + asset + MakeScene("<node id='UpArm_L'/>") + "</COLLADA>");
+        EXPECT_EQ(Load(scene, mFolder / "text.dae"), "");
+        EXPECT_EQ(scene.GetRootNode()->GetChild(0)->GetNameWithoutNameSpacePrefix(), "Door_1");
+        EXPECT_EQ(scene.GetRootNode()->GetChild(1)->GetNameWithoutNameSpacePrefix(), name);
+    }
+}
+
 TEST_F(KOzaReaderColladaTest, ASkinMayDeformAMorph) {
     KOzaScene& scene = Read(
         "<library_geometries>" + MakeMesh("Base", MakeTriangles("x", "0 1 2 0 2 3")) +
         MakeMesh("Smile", MakeTriangles("x", "0 1 2 0 2 3")) + "</library_geometries><library_controllers>" +
         MakeSkin("Morph", "left", "1 2", "0 0 -1 0 0 1") +
-        "<controller id='Morph'><morph source='#Base' method='NORMALIZED'>" +
+        "<controller id='Morph'><morph source='Base' method='NORMALIZED'>" +
         MakeSource("T", "Smile", 1, "IDREF_array") + MakeSource("TW", "0.25", 1) +
         "<targets><input semantic='MORPH_TARGET' source='#T'/><input semantic='MORPH_WEIGHT' source='#TW'/>"
         "</targets></morph></controller></library_controllers>" +
@@ -348,18 +420,44 @@ TEST_F(KOzaReaderColladaTest, ClaimsOfHostileFilesAreNotBelieved) {
 }
 
 TEST_F(KOzaReaderColladaTest, WithoutMemoryTheSceneStaysAsItWas) {
-    std::string nodes;
-    for (int i = 0; i < 3000; ++i)
-        nodes += "<node id='N" + std::to_string(i) + "'/>";
-    mFolder.Write("text.dae", "<COLLADA>" + std::string(kAsset) + MakeScene(nodes) + "</COLLADA>");
-    const LimitedMemory memory;
-    for (const std::size_t megabytes : {1, 8, 16}) {
-        LimitedMemory::BytesLeft = (megabytes << 20) * sizeof(void*) / 8;
-        EXPECT_NE(Load(*mScene, mFolder / "text.dae"), "");
-        EXPECT_EQ(mScene->GetRootNode()->GetChildCount(), 0);
+    const auto repeat = [](int count, const std::string& text) {
+        std::string repeated;
+        for (int i = 0; i < count; ++i)
+            repeated += text;
+        return repeated;
+    };
+    const std::string numbers = "0" + repeat(36000, " 1");
+    std::string sets;
+    for (int set = 0; set < 50; ++set)
+        sets += "<input semantic='TEXCOORD' source='#UV' offset='0' set='" + std::to_string(set) + "'/>";
+    const auto makeMesh = [&](const std::string& inputs) {
+        return "<library_geometries><geometry id='Mesh'><mesh>" + MakeSource("P", numbers, 3) +
+               MakeSource("UV", numbers, 2) +
+               "<vertices><input semantic='POSITION' source='#P'/></vertices><triangles><input "
+               "semantic='VERTEX' source='#x' offset='0'/>" +
+               inputs + "<p>" + numbers + "</p></triangles></mesh></geometry></library_geometries>";
+    };
+    const std::string instance = "<instance_geometry url='#Mesh'/>";
+    const std::string documents[] = {
+        MakeScene(repeat(3000, "<node id='N'/>")),
+        makeMesh("") + MakeScene("<node id='N'>" + repeat(20, instance) + "</node>"),
+        makeMesh(sets) + MakeScene("<node id='N'>" + instance + "</node>"),
+    };
+    for (const std::string& document : documents) {
+        mFolder.Write("text.dae", "<COLLADA>" + std::string(kAsset) + document + "</COLLADA>");
+        KOzaScene& scene = *mManager->CreateKOzaScene();
+        const LimitedMemory memory;
+        std::size_t bytes = 1 << 20;
+        for (;; bytes += bytes / 4) {
+            LimitedMemory::BytesLeft = bytes;
+            if (Load(scene, mFolder / "text.dae").empty())
+                break;
+            EXPECT_EQ(scene.GetRootNode()->GetChildCount(), 0);
+        }
+        EXPECT_GT(bytes, 1 << 20);
+        EXPECT_GT(scene.GetRootNode()->GetChildCount(), 0);
+        LimitedMemory::BytesLeft = SIZE_MAX / 2;
     }
-    LimitedMemory::BytesLeft = SIZE_MAX / 2;
-    EXPECT_EQ(Load(*mScene, mFolder / "text.dae"), "");
 }
 
 TEST_F(KOzaReaderColladaTest, ReadsAgainAndAgain) {

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <tiffio.h>
 
 #include <csignal>
@@ -133,6 +134,13 @@ TEST_F(TiffTest, WhatCannotBeReadIsRefusedAndStays) {
         EXPECT_FALSE(ReadFromTif(mPath.c_str(), read, true));
         EXPECT_TRUE(FileExist(mPath.c_str()));
     }
+
+    // Nobody waits for whoever may write to a pipe.
+    const std::string pipe = mFolder / "pipe.tif";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    ImageConverterBuffer read;
+    EXPECT_FALSE(ReadFromTif(pipe.c_str(), read, true));
+    EXPECT_FALSE(IsCompressedTif(pipe.c_str()));
 }
 
 TEST_F(TiffTest, AFullDiskIsAFailure) {
