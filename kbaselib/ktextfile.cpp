@@ -46,7 +46,15 @@ bool KTextFile::Close() {
     return isClosed && !hasFailed;
 }
 
-bool KTextFile::FirstLine() { return mFile && std::fseek(mFile, 0, SEEK_SET) == 0 && NextLine(); }
+bool KTextFile::FirstLine() {
+    if (!mFile || std::fseek(mFile, 0, SEEK_SET) != 0)
+        return false;
+    char start[kUtf8Mark.size()];
+    const std::size_t count = std::fread(start, 1, sizeof(start), mFile);
+    if (std::string_view(start, count) != kUtf8Mark)
+        std::fseek(mFile, 0, SEEK_SET);
+    return NextLine();
+}
 
 bool KTextFile::NextLine() {
     mLinesSkipped = false;
@@ -88,7 +96,7 @@ bool KTextFile::GrowBuffer() {
         return false;
 
     const int size = mBufferSize + std::max(mBufferSize, kSmallestStep);
-    char* line = static_cast<char*>(OzaSdkRealloc(mLine, size));
+    char* line = static_cast<char*>(OzaSdkReallocSmall(mLine, size));
     if (!line)
         return false;
     mLine = line;

@@ -4,8 +4,12 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <string_view>
 
 namespace ozaplugins_200602_KBaselib {
+
+/// What some editors begin a text file with, to tell that it is UTF-8. It is no part of the text.
+inline constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 
 /// A keyword and how often it was read. A table of them ends with an entry whose name is "".
 ///

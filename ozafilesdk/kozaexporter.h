@@ -79,6 +79,8 @@ public:
     void ResetConfiguration();
     void SetState(EExportState state, bool value);
     bool GetState(EExportState state) const;
+    /// For binary files; text files have none. It only keeps honest readers out: nothing is encrypted with
+    /// it.
     void SetPassword(const char* password) { mPassword = password; }
 
     // The format.

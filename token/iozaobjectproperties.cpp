@@ -266,19 +266,21 @@ KProperty* PropertyFinder::Create(const char* name, const PropertyEntry& entry) 
     return property;
 }
 
-/// The names of an enumeration, or the range of any other property.
-void WriteUserDetails(KOza& file, KProperty& property) {
-    if (property.GetPropertyDataType() != KDataTypeEnum::DataType) {
-        file.FieldWriteD(property.GetPropertyMin());
-        file.FieldWriteD(property.GetPropertyMax());
-    } else if (const KStringList* names = property.GetEnumStringList(false)) {
+/// The names of an enumeration that has some, or the range of any other user property.
+void WriteDetails(KOza& file, KProperty& property) {
+    const bool isEnum = property.GetPropertyType() == kPropertyEnum;
+    const KStringList* names = isEnum ? property.GetEnumStringList(false) : nullptr;
+    if (names && names->GetCount() > 0) {
         KString text;
         names->GetText(text);
         file.FieldWriteC(text);
+    } else if (property.IsUserProperty() && property.GetPropertyDataType() != KDataTypeEnum::DataType) {
+        file.FieldWriteD(property.GetPropertyMin());
+        file.FieldWriteD(property.GetPropertyMax());
     }
 }
 
-void ReadUserDetails(KOza& file, KProperty& property) {
+void ReadDetails(KOza& file, KProperty& property, bool isUser) {
     // An entry that is not animatable does not name its data type, so it is the count that tells the two
     // apart.
     const int count = file.FieldReadGetRemain();
@@ -286,7 +288,7 @@ void ReadUserDetails(KOza& file, KProperty& property) {
         if (KStringList* names = property.GetEnumStringList(true))
             names->SetText(file.FieldReadC());
         property.SetPropertyDataType(KDataTypeEnum::DataType);
-    } else if (count >= 2) {
+    } else if (isUser && count >= 2) {
         const double min = file.FieldReadD();
         property.SetPropertyMinMax(min, file.FieldReadD());
     }
@@ -300,8 +302,8 @@ void ReadEntry(KOza& file, KProperty& property, const PropertyEntry& entry) {
     if (entry.Type == kPropertyUnknown || !watch.IsAlive())
         return;
     ReadValue(file, property, kCodecs[entry.Type]);
-    if (entry.IsUser && watch.IsAlive())
-        ReadUserDetails(file, property);
+    if (watch.IsAlive())
+        ReadDetails(file, property, entry.IsUser);
 }
 
 } // namespace
@@ -371,8 +373,7 @@ void IOzaObject::WriteProperty(KProperty& property) {
     const kPropertyType type = dataType ? DataTypeToPropertyType(dataType) : property.GetPropertyType();
     if (kCodecs[type].Write)
         kCodecs[type].Write(*this, property);
-    if (property.IsUserProperty())
-        WriteUserDetails(*this, property);
+    WriteDetails(*this, property);
 }
 
 void IOzaObject::ReadProperties(const KArrayTemplate<KProperty*>& properties, KObject* owner) {

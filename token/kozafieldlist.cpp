@@ -496,7 +496,8 @@ bool KOzaFieldList::BinaryAddRecord(const Record& record) {
     const auto size = static_cast<unsigned int>(record.ValueBytes);
     if (const char* loaded = BinaryGetLoaded(record.ValuePosition, size))
         return instance->ShowBufferValues(record.ValueCount, record.ValueBytes, loaded, mSwapped);
-    auto* values = static_cast<char*>(OzaSdkMalloc(size));
+    // A refusal that nobody heard of would look like a damaged file.
+    auto* values = static_cast<char*>(OzaSdkReallocSmall(nullptr, size));
     if (!values || mFile->Read(values, size) != size) {
         OzaSdkFree(values);
         return false;

@@ -1,6 +1,7 @@
 #include "token/koza.h"
 
 #include "kbaselib/ksets.h"
+#include "kbaselib/ktextfile.h"
 #include "token/kbytecursor.h"
 #include "token/kchainedfile.h"
 #include "token/kencryptedfile.h"
@@ -188,7 +189,12 @@ bool KOza::BinaryReadHeader() {
 }
 
 bool KOza::ASCIIReadHeader() {
-    const long start = mTopLayer->GetPosition();
+    long start = mTopLayer->GetPosition();
+    char mark[kUtf8Mark.size()];
+    if (std::string_view(mark, mTopLayer->Read(mark, sizeof(mark))) == kUtf8Mark)
+        start += sizeof(mark);
+    mTopLayer->SetPosition(start);
+
     char line[64] = "";
     mTopLayer->ReadString(line, sizeof(line));
     mTopLayer->SetPosition(start);

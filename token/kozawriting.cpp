@@ -249,7 +249,7 @@ void KOza::FieldWriteDn(const char* name, const double* values, unsigned int cou
 
 KString KOza::GetASCIIText(const KString& text) {
     KString result = text;
-    std::transform(text.ToChars(), text.ToChars() + text.GetLen(), result.Buffer(), GetASCIICharacter);
+    std::transform(result.ToChars(), result.ToChars() + result.GetLen(), result.Buffer(), GetASCIICharacter);
     return result;
 }
 

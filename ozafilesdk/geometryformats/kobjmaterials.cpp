@@ -67,16 +67,15 @@ bool KObjMaterials::OpenFile(const KString& name) {
     const KString folder = ExtractDirectoryFromFilePath(mFileName);
     for (const KString& path : {MakeFullPath(folder, name), name}) {
         KObjStatements statements;
-        if (!statements.Open(path))
+        if (!statements.Open(path) || !ReadDescriptions(statements, path))
             continue;
-        ReadDescriptions(statements, path);
         mOpenedFiles.insert(name);
         return true;
     }
     return false;
 }
 
-void KObjMaterials::ReadDescriptions(KObjStatements& statements, const KString& path) {
+bool KObjMaterials::ReadDescriptions(KObjStatements& statements, const KString& path) {
     Description ignored;
     Description* description = &ignored;
     while (statements.ReadLine()) {
@@ -89,6 +88,7 @@ void KObjMaterials::ReadDescriptions(KObjStatements& statements, const KString& 
         description = isNew ? &place->second : &ignored;
         mNamesByFirstWord.try_emplace(ToKString(TakeWord(name)), place->first);
     }
+    return !statements.HasFailed();
 }
 
 void KObjMaterials::ReadStatement(Description& description, const KObjStatements& statement,

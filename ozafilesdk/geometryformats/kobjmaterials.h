@@ -56,7 +56,8 @@ private:
     };
 
     bool OpenFile(const KString& name);
-    void ReadDescriptions(KObjStatements& statements, const KString& path);
+    /// False when the file can't be read to its end.
+    bool ReadDescriptions(KObjStatements& statements, const KString& path);
     void ReadStatement(Description& description, const KObjStatements& statement, const KString& path) const;
     KString FindName(std::string_view text) const;
     void MakeMaterial(KObjMaterial& made, const KString& name, const Description& description);

@@ -1,6 +1,7 @@
 #include "ozafilesdk/io/kozalinereader.h"
 
 #include "kbaselib/kfile.h"
+#include "kbaselib/ktextfile.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -67,6 +68,8 @@ const char* KOzaLineReader::Next() {
             return nullptr;
         end = FindLineEnd();
     }
+    if (GetPlace().Offset == 0 && std::string_view(mBlock, mEnd).starts_with(kUtf8Mark))
+        mNext += kUtf8Mark.size();
     if (mNext == mEnd)
         return nullptr;
 
@@ -119,7 +122,8 @@ bool KOzaLineReader::ReadOn() {
     // A line that fills the block needs a larger one.
     if (mEnd == mCapacity) {
         const std::size_t capacity = std::max(kSmallestBlock, 2 * mCapacity);
-        char* block = capacity < INT_MAX ? static_cast<char*>(OzaSdkRealloc(mBlock, capacity + 1)) : nullptr;
+        char* block =
+            capacity < INT_MAX ? static_cast<char*>(OzaSdkReallocSmall(mBlock, capacity + 1)) : nullptr;
         mHasFailed = !block;
         if (mHasFailed)
             return false;

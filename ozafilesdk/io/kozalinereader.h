@@ -16,7 +16,7 @@ namespace ozaplugins_200602 {
 ///         Read(line);
 ///     return !lines.HasFailed();
 ///
-/// A line ends with LF, CR LF or a lone CR.
+/// A line ends with LF, CR LF or a lone CR. A mark of UTF-8 before the first one is no part of it.
 class KOzaLineReader {
 public:
     K_SDK_ALLOCATED

@@ -72,6 +72,8 @@ public:
 
     bool mPasswordProtected = false;
     KString mPassword;
+    /// Whether a file that is written is to have the password.
+    bool HasPassword() const { return mPasswordProtected && !mPassword.IsEmpty(); }
 
     /// Whether one of the scene's objects is named "~ozaexport~", behind its namespaces.
     bool mTemplate = false;

@@ -58,11 +58,16 @@ constexpr struct {
 #undef K_FLAG
 };
 
+/// Damaged files hold numbers that an enumeration lacks. These count as its first one.
+template <typename Enumeration> Enumeration GetKnown(Enumeration value, Enumeration last) {
+    return value >= 0 && value <= last ? value : Enumeration(0);
+}
+
 Pivot ReadPivot(const KOzaNodeProperties& properties) {
     Pivot pivot;
     for (const auto& row : kPivotVectors)
         pivot.*row.Field = (properties.*row.Property).GetStoredValue();
-    pivot.mRotationOrder = properties.RotationOrder.GetStoredValue();
+    pivot.mRotationOrder = GetKnown(properties.RotationOrder.GetStoredValue(), eSphericXYZ);
     pivot.mRotationSpaceForLimitOnly = properties.RotationSpaceForLimitOnly.GetStoredValue();
     pivot.mQuaternionInterpolate = properties.QuaternionInterpolate.GetStoredValue();
     pivot.mPivotState = KOzaNode::ePivotActive;
@@ -86,7 +91,7 @@ void KOzaNode::UpdatePivotsAndLimitsFromProperties() {
         mProperties->ResetPivot(eDestinationSet);
         PivotSetToKVTransform(eSourceSet);
     }
-    SetTransformationInheritType(mProperties->InheritType.GetStoredValue());
+    SetTransformationInheritType(GetKnown(mProperties->InheritType.GetStoredValue(), eInheritRrs));
 
     KOzaNodeLimits nodeLimits = GetLimits();
     for (const auto& row : kLimits) {

@@ -303,6 +303,9 @@ void ReadCharacter(KOzaReadContext& context) {
             input.Index = file.FieldReadI("CHARACTERINDEX", -1);
         ReadKOzaCharacter(context, *character);
         inputs.push_back(input);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
     for (const CharacterInput& input : inputs)
         ConnectInput(context, input, inputs);
@@ -317,6 +320,9 @@ void ReadCharacterPoses(KOzaReadContext& context) {
             continue;
         if (const KOza::ReadBlock scene{file, "PoseScene"})
             ReadKOzaCharacterPose<KOzaReaderOza>(context, name);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 

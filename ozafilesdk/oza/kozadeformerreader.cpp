@@ -93,6 +93,9 @@ void ReadPoses(KOzaReadContext& context) {
         KOzaPose* pose = context.Manager.CreateKOzaPose(name, isBindPose);
         ReadKOzaPose(context, *pose, isBindPose);
         context.Scene.AddPose(pose);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 
@@ -128,6 +131,9 @@ void ReadKOzaGeometryLinks(KOzaReadContext& context, KOzaGeometry& geometry) {
         KOzaLink* link = context.Manager.CreateKOzaLink();
         ReadKOzaLink(context, *link);
         geometry.AddLink(link);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 

@@ -38,7 +38,8 @@ void ReadKOzaGeometry(KOzaReadContext& context, KOzaGeometry& geometry);
 /// The "Shape" blocks, when the options ask for them.
 void ReadKOzaGeometryShapes(KOzaReadContext& context, KOzaGeometry& geometry);
 void ReadKOzaMesh(KOzaReadContext& context, KOzaMesh& mesh);
-void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb);
-void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch);
+// Errors of these name the node.
+void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb, const char* nodeName);
+void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch, const char* nodeName);
 
 } // namespace ozaplugins_200602

@@ -233,6 +233,9 @@ void ReadKOzaGeometryMaterial(KOzaReadContext& context, KOzaGeometry& geometry) 
         KOzaMaterial* material = context.Manager.CreateKOzaMaterial("");
         ReadKOzaMaterial(context, *material);
         geometry.AM(material);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 
@@ -244,6 +247,9 @@ Textures ReadKOzaGeometryTexture(KOzaReadContext& context) {
         KOzaTexture* texture = context.Manager.CreateKOzaTexture("");
         ReadKOzaTexture(context, *texture);
         textures.Add(texture);
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            break;
     }
     return textures;
 }

@@ -50,6 +50,13 @@ void EmptyScene(KOzaScene& scene, KOzaSdkManager& manager) {
         entity.RemoveVideo(entity.GetVideo(count - 1));
 }
 
+/// False, with the error set, when something may be missing for want of memory.
+bool HasMemory(KOzaReadContext& context) {
+    if (OzaSdkIsMemoryLow())
+        context.Error.SetLastError(KOzaReader::eUnidentifiedError, "Out of memory");
+    return !OzaSdkIsMemoryLow();
+}
+
 } // namespace
 
 /// The layout of a scene within another file, up to the end of the scope. It may differ from the file's own.
@@ -249,6 +256,8 @@ bool KOzaNativeReader::Read(KOzaScene& scene, KStreamOptions* options, IOzaObjec
         }
         for (const auto& [name, reason] : context.MissingImages)
             mMessage += "Unable to extract image " + name + ": " + reason + "\n";
+        if (!isNested)
+            TellFileError(*file);
     }
 
     progress->CloseSection();
@@ -265,6 +274,15 @@ bool KOzaNativeReader::ReadPassword(IOzaObject& file, const KStreamOptionsOza& o
         return true;
     mError.SetLastErrorID(eWrongPassword);
     return false;
+}
+
+/// What contradicts itself in a file does not end the read, but the user hears of it.
+void KOzaNativeReader::TellFileError(IOzaObject& file) {
+    // A lack of memory ends the read, which tells it.
+    const int error = file.GetLastErrorID();
+    if (error != kOzaErrorNone && error != kOzaErrorNoMemory)
+        mMessage += KString(file.GetLastErrorString()) + "\n";
+    file.GetError().ClearLastError();
 }
 
 bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
@@ -311,12 +329,12 @@ bool KOzaNativeReader::ReadScene(KOzaReadContext& context) {
     if (options.GetOption(Options::kGlobalSettings))
         ReadGlobalSettings(context);
 
-    if (OzaSdkIsMemoryLow()) {
-        context.Error.SetLastError(eUnidentifiedError, "Out of memory");
+    if (!HasMemory(context))
         return false;
-    }
     if (options.GetOption(Options::kAnimation) && options.mTakeInfos.GetCount() > 0 &&
         !ReadAnimation(context))
+        return false;
+    if (!HasMemory(context))
         return false;
 
     // What files store in another form than scenes.

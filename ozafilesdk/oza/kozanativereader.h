@@ -66,6 +66,7 @@ private:
     bool OpenMainSection(IOzaObject& file);
     bool ReadPassword(IOzaObject& file, const KStreamOptionsOza& options);
     bool ReadScene(KOzaReadContext& context);
+    void TellFileError(IOzaObject& file);
     bool ReadOptions(IOzaObject& file, KStreamOptionsOza& options, bool parseFile);
 
     KOzaIO& mFrontEnd;

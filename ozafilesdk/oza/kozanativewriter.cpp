@@ -193,10 +193,20 @@ bool KOzaNativeWriter::Write(KOzaScene& scene, KStreamOptions* options, IOzaObje
     file->SetIsBeforeVersion6(isOuterBefore);
     for (const auto& [name, reason] : context.MissingImages)
         mMessage += "Unable to embed image " + name + ": " + reason + "\n";
+    if (written && !isNested)
+        TellWhatIsLeftOut(context);
 
     progress->CloseSection();
     progress->ProgressDone();
     return written;
+}
+
+void KOzaNativeWriter::TellWhatIsLeftOut(const KOzaWriteContext& context) {
+    if (context.Options.HasPassword() && !context.File.IsBinary())
+        mMessage += "Text files have no password: anybody can open this one\n";
+    if (context.Options.GetOption(KStreamOptionsOza::kAnimation) &&
+        context.Scene.IsAnimatedInDefaultTakeOnly())
+        mMessage += "The animation was not saved: it is in the default take, and there is no other\n";
 }
 
 bool KOzaNativeWriter::WriteInOrder(KOzaWriteContext& context, std::initializer_list<Section> sections) {
@@ -234,7 +244,7 @@ bool KOzaNativeWriter::IsWritten(KOzaWriteContext& context) {
 }
 
 void KOzaNativeWriter::WritePassword(KOzaWriteContext& context) {
-    if (context.Options.mPasswordProtected && !context.Options.mPassword.IsEmpty())
+    if (context.Options.HasPassword())
         context.File.WritePassword(context.Options.mPassword);
 }
 

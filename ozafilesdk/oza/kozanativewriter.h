@@ -72,6 +72,7 @@ private:
     static KStreamOptionsOza* ChooseOptions(KStreamOptions* options, KStreamOptionsOza& localOptions);
     bool IsWritten(KOzaWriteContext& context);
     bool CanWrite(const KStreamOptionsOza* options, const IOzaObject* file);
+    void TellWhatIsLeftOut(const KOzaWriteContext& context);
 
     KOzaIO& mFrontEnd;
     int mFileVersion;

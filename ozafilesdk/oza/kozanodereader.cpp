@@ -117,13 +117,13 @@ void ReadMesh(KOzaReadContext& context, KOzaNode& node, int) {
 
 void ReadNurb(KOzaReadContext& context, KOzaNode& node, int) {
     KOzaNurb* nurb = context.Manager.CreateKOzaNurb();
-    ReadKOzaNurb(context, *nurb);
+    ReadKOzaNurb(context, *nurb, node.GetNameWithoutNameSpacePrefix());
     node.SetNodeAttribute(nurb);
 }
 
 void ReadPatch(KOzaReadContext& context, KOzaNode& node, int) {
     KOzaPatch* patch = context.Manager.CreateKOzaPatch();
-    ReadKOzaPatch(context, *patch);
+    ReadKOzaPatch(context, *patch, node.GetNameWithoutNameSpacePrefix());
     node.SetNodeAttribute(patch);
 }
 
@@ -314,6 +314,9 @@ void ReadUserProperties(KOzaReadContext& context, KOzaNode& node) {
         node.AddProperty(property);
         ReadUserPropertyValue(file, *property);
         property->SetLimits(file.FieldReadD("Min", -kInfinity), file.FieldReadD("Max", kInfinity));
+        // The driver reports it.
+        if (OzaSdkIsMemoryLow())
+            return;
     }
 }
 

@@ -85,7 +85,7 @@ void WriteExtensionSection(KOzaWriteContext& context, int mediaCount) {
     KOzaScene& scene = context.Scene;
     Options summary;
     summary.mTemplate = context.Options.mTemplate = IsTemplate(scene);
-    summary.mPasswordProtected = context.Options.mPasswordProtected && !context.Options.mPassword.IsEmpty();
+    summary.mPasswordProtected = context.Options.HasPassword();
     summary.SetContentCount(Options::kContentModel, scene.GetRootNode()->GetChildCount(true));
     summary.SetContentCount(Options::kContentCharacter, scene.GetCharacterCount());
     summary.SetContentCount(Options::kContentConstraint, context.IsBeforeVersion6()

@@ -65,13 +65,25 @@ bool ReadVector(KOza& file, const char* name, T* values, int count, Read read) {
     return true;
 }
 
-/// A NURBS block can contradict itself. Reading goes on with what is usable, and the file keeps the reason.
-void ReportError(KOza& file, kOzaError error, const char* text) { file.GetError().SetLastError(error, text); }
+/// A surface can contradict itself. Reading goes on with what is usable, and the file keeps the first reason,
+/// which may be that of the others.
+struct SurfaceErrors {
+    KOza& File;
+    const char* NodeName;
 
-int ReadNurbForm(KOza& file) {
+    void Report(kOzaError error, const char* text) const {
+        if (File.GetLastErrorID() == kOzaErrorNone)
+            File.GetError().SetLastError(error, KString(NodeName) + ": " + text);
+    }
+    void ReportPoints() const {
+        Report(kOzaErrorCount, "Control point definition error (wrong number of data).");
+    }
+};
+
+int ReadNurbForm(KOza& file, const SurfaceErrors& errors) {
     const int form = FindText(kNurbFormRows, KString(file.FieldReadC()), -1);
     if (form < 0)
-        ReportError(file, kOzaErrorInvalidData, "Type of nurb unknown (invalid data).");
+        errors.Report(kOzaErrorInvalidData, "Type of nurb unknown (invalid data).");
     return std::max<int>(form, KOzaNurb::ePeriodic);
 }
 
@@ -84,6 +96,38 @@ KOzaNurb::ENurbType GetNurbType(KOza& file, int form, int version, int count, in
             return KOzaNurb::ePeriodic;
     }
     return static_cast<KOzaNurb::ENurbType>(form);
+}
+
+void ReadNurbPoints(KOza& file, KOzaNurb& nurb, const SurfaceErrors& errors) {
+    const int pointCount = nurb.GetControlPointsCount();
+    const KOza::ReadField points{file, "Points", 0};
+    if (!points || file.FieldReadGetCount() != 4 * pointCount)
+        return errors.ReportPoints();
+    for (int i = 0; i < pointCount; ++i) {
+        double values[4];
+        file.FieldReadDn(values, 4);
+        nurb.GetControlPoints()[i].Set(values[0], values[1], values[2], values[3]);
+        if (!(values[3] > kLeastNurbWeight))
+            errors.Report(kOzaErrorInvalidData,
+                          "Weight of control point must be greater than 0 (invalid data).");
+    }
+}
+
+void ReadNurbVectors(KOza& file, KOzaNurb& nurb, const SurfaceErrors& errors) {
+    using ReadIntegers = void (KOza::*)(int*, unsigned);
+    using ReadDoubles = void (KOza::*)(double*, unsigned);
+    if (!ReadVector(file, "MultiplicityU", nurb.GetUMultiplicityVector(), nurb.GetUCount(),
+                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
+        errors.Report(kOzaErrorCount, "Multiplicity U definition error (wrong number of data).");
+    if (!ReadVector(file, "MultiplicityV", nurb.GetVMultiplicityVector(), nurb.GetVCount(),
+                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
+        errors.Report(kOzaErrorCount, "Multiplicity V definition error (wrong number of data).");
+    if (!ReadVector(file, "KnotVectorU", nurb.GetUKnotVector(), nurb.GetUKnotCount(),
+                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
+        errors.Report(kOzaErrorCount, "U knot vector definition error (wrong number of data).");
+    if (!ReadVector(file, "KnotVectorV", nurb.GetVKnotVector(), nurb.GetVKnotCount(),
+                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
+        errors.Report(kOzaErrorCount, "V knot vector definition error (wrong number of data).");
 }
 
 /// Adds triples of offsets to the vectors that the indices name. What has no vector is skipped.
@@ -129,8 +173,9 @@ void ReadKOzaShape(KOza& file, KOzaShape& shape, const KOzaGeometry& geometry) {
 
 } // namespace
 
-void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
+void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb, const char* nodeName) {
     KOza& file = context.File;
+    const SurfaceErrors errors{file, nodeName};
     const int version = file.FieldReadI("NurbVersion", 0);
     int uOrder = 0;
     int vOrder = 0;
@@ -140,8 +185,8 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
     int uForm = KOzaNurb::ePeriodic;
     int vForm = KOzaNurb::ePeriodic;
     if (const KOza::ReadField form{file, "Form"}) {
-        uForm = ReadNurbForm(file);
-        vForm = ReadNurbForm(file);
+        uForm = ReadNurbForm(file, errors);
+        vForm = ReadNurbForm(file, errors);
     }
     ReadSteps(file, nurb);
     int uCount = 0;
@@ -149,39 +194,15 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb) {
     if (ReadDimensions(file, uCount, vCount))
         nurb.InitControlPoints(uCount, GetNurbType(file, uForm, version, uCount, uOrder, "KnotVectorU"),
                                vCount, GetNurbType(file, vForm, version, vCount, vOrder, "KnotVectorV"));
-
-    const int pointCount = nurb.GetControlPointsCount();
-    if (const KOza::ReadField points{file, "Points", 0};
-        points && file.FieldReadGetCount() == 4 * pointCount) {
-        for (int i = 0; i < pointCount; ++i) {
-            double values[4];
-            file.FieldReadDn(values, 4);
-            nurb.GetControlPoints()[i].Set(values[0], values[1], values[2], values[3]);
-            if (!(values[3] > kLeastNurbWeight))
-                ReportError(file, kOzaErrorInvalidData,
-                            "Weight of control point must be greater than 0 (invalid data).");
-        }
-    } else
-        ReportError(file, kOzaErrorCount, "Control point definition error (wrong number of data).");
-
-    using ReadIntegers = void (KOza::*)(int*, unsigned);
-    using ReadDoubles = void (KOza::*)(double*, unsigned);
-    if (!ReadVector(file, "MultiplicityU", nurb.GetUMultiplicityVector(), nurb.GetUCount(),
-                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
-        ReportError(file, kOzaErrorCount, "Multiplicity U definition error (wrong number of data).");
-    if (!ReadVector(file, "MultiplicityV", nurb.GetVMultiplicityVector(), nurb.GetVCount(),
-                    static_cast<ReadIntegers>(&KOza::FieldReadIn)))
-        ReportError(file, kOzaErrorCount, "Multiplicity V definition error (wrong number of data).");
-    if (!ReadVector(file, "KnotVectorU", nurb.GetUKnotVector(), nurb.GetUKnotCount(),
-                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
-        ReportError(file, kOzaErrorCount, "U knot vector definition error (wrong number of data).");
-    if (!ReadVector(file, "KnotVectorV", nurb.GetVKnotVector(), nurb.GetVKnotCount(),
-                    static_cast<ReadDoubles>(&KOza::FieldReadDn)))
-        ReportError(file, kOzaErrorCount, "V knot vector definition error (wrong number of data).");
+    // Nothing of a surface without points is stored.
+    if (nurb.GetControlPointsCount() > 0 || file.FieldGetInstanceCount("Points") > 0) {
+        ReadNurbPoints(file, nurb, errors);
+        ReadNurbVectors(file, nurb, errors);
+    }
     ReadKOzaGeometry(context, nurb);
 }
 
-void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch) {
+void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch, const char* nodeName) {
     KOza& file = context.File;
     int uType = KOzaPatch::eLinear;
     int vType = KOzaPatch::eLinear;
@@ -204,6 +225,8 @@ void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch) {
     if (ReadPair(file, "VCapped", first, second))
         patch.SetVCapped(first != 0, second != 0);
     if (const KOza::ReadField points{file, "Points", 0}) {
+        if (file.FieldReadGetCount() != 3 * patch.GetControlPointsCount())
+            SurfaceErrors{file, nodeName}.ReportPoints();
         for (int i = 0; i < patch.GetControlPointsCount(); ++i) {
             double values[3];
             file.FieldReadDn(values, 3);

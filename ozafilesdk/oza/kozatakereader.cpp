@@ -390,6 +390,9 @@ private:
                 const KOza::ReadBlock content{file};
                 if (object)
                     ReadObject(file, *object, static_cast<bool>(content), kind);
+                // The driver reports it.
+                if (OzaSdkIsMemoryLow())
+                    return;
             }
         }
     }

@@ -11,6 +11,7 @@
 #include "ozafilesdk/oza/kozasummary.h"
 #include "ozafilesdk/oza/kozatakeblocks.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -123,8 +124,8 @@ private:
 
 KString GetTakeFileName(const KString& takeName) {
     KString name = takeName;
-    name.FindAndReplace(" ", "_");
-    name.FindAndReplace("\t", "_");
+    std::replace_if(
+        name.Buffer(), name.Buffer() + name.GetLen(), [](char c) { return c == ' ' || c == '\t'; }, '_');
     return name + ".tak";
 }
 

@@ -140,6 +140,8 @@ public:
     void FillTakeNameArray(KArrayTemplate<KString*>& names);
     /// Whether any object has a take of that name.
     bool FindTakeName(const KString& name);
+    /// Whether something has keys in its default take, and nothing has another take that files would keep.
+    bool IsAnimatedInDefaultTakeOnly() const;
 
     /// Keeps a copy, in place of that of the same name. False when no object has such a take.
     bool SetTakeInfo(const KOzaTakeInfo& info);

@@ -1,3 +1,4 @@
+#include "kbaselib/kalloc.h"
 #include "kbaselib/ksets.h"
 #include "ozafilesdk/geometry/kozadeformer.h"
 #include "ozafilesdk/geometry/kozanurb.h"
@@ -39,8 +40,11 @@ void BuildKOzaLinkFromKOzaDeformer(KOzaScene& scene) {
             KOzaGeometry* geometry = node ? node->GetGeometry() : nullptr;
             if (!geometry)
                 continue;
-            for (auto* cluster : skin.GetSources<KOzaClusterDeformerProperties>())
+            for (auto* cluster : skin.GetSources<KOzaClusterDeformerProperties>()) {
+                if (OzaSdkIsMemoryLow())
+                    return;
                 AddLink(*geometry, *cluster->GetKOzaDeformer());
+            }
         }
     }
 }
@@ -112,6 +116,8 @@ void BuildKOzaDeformerFromKOzaLink(KOzaScene& scene) {
             return;
         const KOzaNurb* nurb = node.GetNurb();
         for (int link = 0; link < geometry->GetLinkCount(); ++link) {
+            if (OzaSdkIsMemoryLow())
+                return;
             if (!geometry->GetLink(link)->GetLink())
                 continue;
             KOzaDeformer* cluster = AddCluster(scene, *skin, *geometry->GetLink(link), names);

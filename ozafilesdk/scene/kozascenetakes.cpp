@@ -93,6 +93,18 @@ bool KOzaScene::FindTakeName(const KString& name) {
     });
 }
 
+bool KOzaScene::IsAnimatedInDefaultTakeOnly() const {
+    bool hasKeys = false;
+    for (const KOzaTakeNodeContainer* object : GetAnimatedObjects(false)) {
+        const KOzaTakeNode* take = object->FindTakeNode("Default");
+        if (!take || object->GetTakeNodeCount() > 1)
+            return false;
+        KTime start, stop;
+        hasKeys = hasKeys || take->GetAnimationInterval(start, stop);
+    }
+    return hasKeys;
+}
+
 // Take infos.
 
 bool KOzaScene::SetTakeInfo(const KOzaTakeInfo& info) {

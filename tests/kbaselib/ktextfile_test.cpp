@@ -1,9 +1,11 @@
 #include "kbaselib/ktextfile.h"
 
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <cmath>
 
+using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 
 namespace {
@@ -24,7 +26,7 @@ protected:
 } // namespace
 
 TEST_F(KTextFileTest, StopsAtLinesWithContent) {
-    Open("# comment\n\n  FRAME 12\r\n" + std::string(25000, 'x') + "\n   # comment\nlast");
+    Open("\xEF\xBB\xBF# comment\n\n  FRAME 12\r\n" + std::string(25000, 'x') + "\n   # comment\nlast");
     KToken table[] = {{"FRAMES"}, {"frame"}, {""}};
     KString text;
     int number = 0;
@@ -68,6 +70,14 @@ TEST_F(KTextFileTest, ReadsLinesThatFillTheBuffer) {
             EXPECT_FALSE(mFile.NextLine());
         }
     }
+}
+
+TEST_F(KTextFileTest, WhoeverAsksHearsOfMissingMemory) {
+    const LimitedMemory memory;
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    LimitedMemory::BytesLeft = 0;
+    Open("line");
+    EXPECT_TRUE(OzaSdkIsMemoryLow());
 }
 
 TEST_F(KTextFileTest, ReadsNumbersOrDoesNotMove) {

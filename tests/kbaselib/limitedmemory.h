@@ -2,6 +2,7 @@
 
 #include "kbaselib/kalloc.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdlib>
 #include <malloc.h>
@@ -21,6 +22,7 @@ public:
                 return nullptr;
             void* moved = std::realloc(block, size);
             BytesLeft += held - malloc_usable_size(moved);
+            LeastBytesLeft = std::min(LeastBytesLeft, BytesLeft);
             return moved;
         });
         ozaplugins_200602::SetMallocHandler([](std::size_t size) { return Take(size, std::malloc(size)); });
@@ -37,6 +39,8 @@ public:
     LimitedMemory& operator=(const LimitedMemory&) = delete;
 
     static inline std::size_t BytesLeft;
+    /// How few they have been since somebody set this.
+    static inline std::size_t LeastBytesLeft;
 
 private:
     /// A block may be larger than was asked for, and a large one has whole pages.
@@ -48,6 +52,7 @@ private:
             return nullptr;
         }
         BytesLeft -= malloc_usable_size(block);
+        LeastBytesLeft = std::min(LeastBytesLeft, BytesLeft);
         return block;
     }
 };

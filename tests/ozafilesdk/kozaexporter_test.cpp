@@ -1,8 +1,13 @@
 #include "ozafilesdk/kozaexporter.h"
 
+#include "kfcurve/kfcurvenode.h"
+#include "ozafilesdk/constraints/kozaconstraint.h"
+#include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/io/kstreamoptionsdxf.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaimporter.h"
+#include "ozafilesdk/media/kozamaterial.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "tests/ozafilesdk/nodes/scenefixture.h"
 #include "tests/token/projectfolder.h"
@@ -150,6 +155,50 @@ TEST_F(KOzaExporterTest, AnimationStaysOutWhenItIsOff) {
             EXPECT_EQ(loaded->FindTakeName("Walk"), isOn) << format;
         }
     }
+}
+
+TEST_F(KOzaExporterTest, WhatAFileLeavesOutIsTold) {
+    const auto exportTo = [&](KOzaExporter::EFileFormat format) {
+        mExporter->Initialize(GetPath("scene.oza").c_str());
+        mExporter->SetFileFormat(format);
+        EXPECT_TRUE(mExporter->Export(*mScene)) << mExporter->GetLastErrorString();
+        KString message;
+        mExporter->GetMessage(message);
+        return std::string(message);
+    };
+    mExporter->SetPassword("open sesame");
+    EXPECT_EQ(exportTo(KOzaExporter::eOZABinary), "");
+    for (const auto format : {KOzaExporter::eOZAASCII, KOzaExporter::eOZA5ASCII})
+        EXPECT_EQ(exportTo(format), "Text files have no password: anybody can open this one\n");
+    mExporter->SetPassword("");
+
+    // Keys outside of takes, whatever has them.
+    KOzaNode* arm = mManager->CreateKOzaNode("Arm");
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    KOzaMaterial* material = mManager->CreateKOzaMaterial("Skin");
+    KOzaTexture* texture = mManager->CreateKOzaTexture("Freckles");
+    KOzaConstraint* constraint = mManager->CreateKOzaConstraint("Follow", eConstraintPosition);
+    mesh->AM(material);
+    mesh->AT(texture);
+    arm->SetNodeAttribute(mesh);
+    mScene->GetRootNode()->AddChild(arm);
+    mScene->AddConstraint(constraint);
+    for (KOzaTakeNodeContainer* object :
+         std::initializer_list<KOzaTakeNodeContainer*>{arm, material, texture, constraint}) {
+        EXPECT_EQ(exportTo(KOzaExporter::eOZABinary), "") << object->GetName();
+        KFCurveNode* channel = object->GetDefaultTakeNode()->GetKFCurveNode();
+        while (!channel->FCurveGet())
+            channel = channel->Get(0);
+        channel->FCurveGet()->KeyInsertValue(KTime(), 1);
+        EXPECT_EQ(exportTo(KOzaExporter::eOZABinary),
+                  "The animation was not saved: it is in the default take, and there is no other\n")
+            << object->GetName();
+        channel->FCurveGet()->KeyClear();
+    }
+    arm->GetDefaultTakeNode()->GetTranslationX()->KeyInsertValue(KTime(), 1);
+    mScene->CreateTake("Walk in\tcircles");
+    EXPECT_EQ(exportTo(KOzaExporter::eOZAASCII), "");
+    EXPECT_NE(ReadFile("scene.oza").find("FileName: \"Walk_in_circles.tak\""), std::string::npos);
 }
 
 TEST_F(KOzaExporterTest, ProgressReachesTheOptionsInUse) {

@@ -1,6 +1,7 @@
 #include "ozafilesdk/kozaimporter.h"
 
 #include "ozafilesdk/attributes/kozalight.h"
+#include "ozafilesdk/geometry/kozalink.h"
 #include "ozafilesdk/geometry/kozamesh.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "ozafilesdk/kozaexporter.h"
@@ -510,6 +511,60 @@ TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {
     }
     LimitedMemory::BytesLeft = SIZE_MAX / 2;
     EXPECT_TRUE(mImporter->Import(*scene));
+}
+
+/// Does the work once, and again with so little memory that it ends amid what comes last: what is held back
+/// for single objects would not be enough for the rest.
+template <typename Work> void ExpectToEndWithoutMemory(Work work) {
+    const LimitedMemory memory;
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    const std::size_t before = LimitedMemory::LeastBytesLeft = LimitedMemory::BytesLeft;
+    ASSERT_TRUE(work());
+    const std::size_t needed = before - LimitedMemory::LeastBytesLeft;
+    for (const std::size_t missing : {5 << 20, 8 << 20}) {
+        ASSERT_GT(needed, missing);
+        ASSERT_TRUE(OzaSdkHoldReserve());
+        LimitedMemory::BytesLeft = needed - missing;
+        EXPECT_FALSE(work());
+        LimitedMemory::BytesLeft = before;
+    }
+}
+
+TEST_F(FrontEndTest, CharactersMayOutgrowTheMemory) {
+    constexpr int kBoneCount = 20000 / sizeof(void*);
+    KOzaNode* root = mScene->GetRootNode();
+    KOzaScene* scene = mManager->CreateKOzaScene();
+    const auto expectImportToEnd = [&](Exporter::EFileFormat format) {
+        ASSERT_TRUE(Export("scene.oza", format));
+        ExpectToEndWithoutMemory([&] {
+            const bool isRead = Import(*scene);
+            EXPECT_EQ(scene->GetRootNode()->GetChildCount() > 0, isRead);
+            scene->Clear();
+            return isRead;
+        });
+    };
+
+    // A skin with many bones.
+    KOzaMesh* mesh = mManager->CreateKOzaMesh();
+    mesh->InitControlPoints(200);
+    for (int i = 0; i < kBoneCount; ++i) {
+        KOzaLink* link = mManager->CreateKOzaLink();
+        link->SetLink(root);
+        for (int point = 0; point < 200; ++point)
+            link->AddControlPointIndex(point, 1);
+        mesh->AddLink(link);
+    }
+    root->GetChild(0)->SetNodeAttribute(mesh);
+    ExpectToEndWithoutMemory([&] { return Export("scene.oza", Exporter::eOZABinary); });
+    expectImportToEnd(Exporter::eOZABinary);
+    expectImportToEnd(Exporter::eOZA5Binary);
+
+    // A take with many bones.
+    root->GetChild(0)->SetNodeAttribute(nullptr);
+    for (int i = 0; i < kBoneCount; ++i)
+        root->AddChild(mManager->CreateKOzaNode("Bone"));
+    mScene->CreateTake("Walk");
+    expectImportToEnd(Exporter::eOZABinary);
 }
 
 } // namespace

@@ -174,6 +174,11 @@ TEST_F(ObjectProperties, MissingPropertiesAreMadeByTheOwner) {
         side->GetEnumStringList(true)->SetText("Left~Right");
         side->SetInteger(1);
     }
+    // The type alone makes an enumeration, too, and not only users have some.
+    for (const bool isUser : {false, true})
+        source.CreatePropertyFromType(isUser ? "Up" : "Front", kPropertyEnum, nullptr, false, isUser)
+            ->GetEnumStringList(true)
+            ->SetText("Y~Z");
 
     const std::string text = GetText(source);
     EXPECT_EQ(text, R"(Properties60:  {
@@ -181,6 +186,8 @@ TEST_F(ObjectProperties, MissingPropertiesAreMadeByTheOwner) {
     Property: "Turn", "Lcl Rotation", "A+",10,20,30
     Property: "Fixed side", "enum", "U",1, "Left~Right"
     Property: "Side", "Enum", "AU",1, "Left~Right"
+    Property: "Front", "enum", "",0, "Y~Z"
+    Property: "Up", "enum", "U",0, "Y~Z"
 })");
 
     KObject copy;

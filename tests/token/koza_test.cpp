@@ -505,7 +505,7 @@ TEST_F(ProjectFolder, ReadsVersionAndFormFromTheHeader) {
     EXPECT_EQ(file.FieldGetInstanceCount("Odd"), 2);
     EXPECT_EQ(file.FieldReadI("Last", 0), 3);
 
-    std::string unknown = "Name: 5\n";
+    std::string unknown = "\xEF\xBB\xBFName: 5\n";
     EXPECT_FALSE(OpenContent(file, unknown));
     EXPECT_EQ(file.GetLastErrorID(), kOzaErrorCorrupted);
     WriteFile("plain.txt", unknown);
@@ -598,7 +598,7 @@ TEST_P(EachForm, HeaderInfoComesBack) {
 }
 
 TEST(ASCIIFile, ReadsUnusualText) {
-    std::string content = "; OZA 6.0.0 project file\n"
+    std::string content = "\xEF\xBB\xBF; OZA 6.0.0 project file\n"
                           "One: 1, {Inner: 2\n} Two: 3\n"
                           "At: 120@,5\n"
                           "; Not: {\n"

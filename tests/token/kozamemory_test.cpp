@@ -5,6 +5,7 @@
 #include "tests/token/projectfolder.h"
 
 #include <memory>
+#include <vector>
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -79,4 +80,30 @@ TEST_F(FileMemory, FilesOutliveTheEndOfMemory) {
     }
     EXPECT_GT(writtenCount, 5);
     EXPECT_GT(readCount, 5);
+}
+
+TEST_F(FileMemory, ValuesWithoutRoomAreNoDamage) {
+    KOza file;
+    ASSERT_TRUE(file.ProjectCreate(GetPath("scene").c_str(), true));
+    {
+        const KOza::WriteBlock block(file, "Model");
+        const std::vector<double> points(100000);
+        file.FieldWriteDn("Points", points.data(), static_cast<unsigned int>(points.size()));
+    }
+    ASSERT_TRUE(file.ProjectClose());
+    ASSERT_TRUE(file.ProjectOpen(GetPath("scene").c_str(), false, true));
+    const LimitedMemory memory;
+    LimitedMemory::BytesLeft = 100000;
+    ASSERT_TRUE(file.FieldReadBegin("Model"));
+    EXPECT_FALSE(file.FieldReadBlockBegin());
+    EXPECT_EQ(file.GetLastErrorID(), kOzaErrorNoMemory);
+}
+
+TEST_F(FileMemory, ATextWithoutRoomIsInvalid) {
+    const KString text('a', 1000);
+    const LimitedMemory memory;
+    LimitedMemory::BytesLeft = 0;
+    const KString stored = KOza::GetASCIIText(text);
+    EXPECT_FALSE(stored.IsOK());
+    EXPECT_STREQ(stored, "");
 }

@@ -114,6 +114,11 @@ TEST_F(ReaderObjTest, TakesMaterialsFromMtlFiles) {
     KString message;
     mImporter.GetMessage(message);
     EXPECT_STREQ(message, "Unable to read material \"gone\" in .mtl file\n");
+
+    // This one opens, and can't be read.
+    ReadMesh("mtllib /proc/self/mem\n" + kSquare + "f 1 2 3");
+    mImporter.GetMessage(message);
+    EXPECT_STREQ(message, "Unable to load material library\n");
 }
 
 TEST_F(ReaderObjTest, FindsImagesBesideTheFile) {

@@ -1,5 +1,6 @@
 #include "ozafilesdk/io/kozalinereader.h"
 
+#include "tests/kbaselib/limitedmemory.h"
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <random>
@@ -18,7 +19,7 @@ TEST(KOzaLineReaderTest, ReadsLinesOfAnyLengthWithAnyEnd) {
     const char* const ends[] = {"\n", "\r\n", "\r"};
     for (const bool isEnded : {true, false}) {
         std::vector<Line> lines;
-        std::string content;
+        std::string content = isEnded ? "" : "\xEF\xBB\xBF";
         for (int i = 0; i < 3000; ++i) {
             // A few lines do not fit any block.
             const int length = i % 1000 == 500 ? 700000 : static_cast<int>(random() % 500);
@@ -75,6 +76,19 @@ TEST(KOzaLineReaderTest, OpensOneRegularFileAfterTheOther) {
     ASSERT_TRUE(reader.Open((folder / "second").c_str()));
     EXPECT_EQ(reader.Next(), nullptr);
     EXPECT_FALSE(reader.HasFailed());
+}
+
+TEST(KOzaLineReaderTest, TellsWhoeverAsksOfMissingMemory) {
+    const ScratchDirectory folder;
+    folder.Write("lines", "first");
+    KOzaLineReader reader;
+    ASSERT_TRUE(reader.Open((folder / "lines").c_str()));
+    const LimitedMemory memory;
+    ASSERT_TRUE(OzaSdkHoldReserve());
+    LimitedMemory::BytesLeft = 0;
+    EXPECT_EQ(reader.Next(), nullptr);
+    EXPECT_TRUE(reader.HasFailed());
+    EXPECT_TRUE(OzaSdkIsMemoryLow());
 }
 
 } // namespace

@@ -271,6 +271,13 @@ TEST_F(KOzaNodeEvaluationTest, PropertiesCarryPivotsAndLimits) {
     EXPECT_TRUE(!x && y && !z);
     EXPECT_EQ(target->GetLimits().mScalingLimits.GetLimitMax(), KOzaVector4(4, 5, 6, 0));
     EXPECT_TRUE(target->GetLimits().GetRotationLimitActive());
+
+    // Damaged files have other numbers, too.
+    for (const char* name : {"RotationOrder", "InheritType"})
+        target->GetPropertyHandler()->FindPropertyByName(name)->SetDouble(2147483647);
+    target->UpdatePivotsAndLimitsFromProperties();
+    EXPECT_EQ(target->GetKVTransform().mRotationOrder.mOrder, eEulerXYZ);
+    EXPECT_EQ(target->GetKVTransform().mInheritType, eInheritRrSs);
 }
 
 } // namespace

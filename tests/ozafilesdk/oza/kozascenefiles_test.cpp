@@ -34,10 +34,12 @@ TEST_P(SceneFiles, HoldEverything) {
     const std::string expected = DescribeScene(*scene, isBefore);
     ASSERT_TRUE(Save(*scene, GetParam().Format));
     EXPECT_EQ(DescribeScene(*scene, isBefore), expected) << "saving changed the scene";
+    EXPECT_STREQ(mMessage, "");
 
     KOzaScene* loaded = mManager->CreateKOzaScene();
     ASSERT_TRUE(Load(*loaded));
     EXPECT_STREQ(loaded->GetLastErrorString(), "");
+    EXPECT_STREQ(mMessage, "");
     EXPECT_EQ(DescribeScene(*loaded, isBefore), expected);
     for (const char* take : {"Run fast", "Walk", "Default"})
         EXPECT_TRUE(loaded->SetCurrentTake(take)) << take;
@@ -282,18 +284,25 @@ TEST_F(SceneFileTest, NeverMistakeObjectsForThoseOutsideTheScene) {
     }
 }
 
-/// What a file counts is a claim. None costs more time or memory than the file has bytes for.
+/// What a file counts is a claim. None costs more time or memory than the file has bytes for, and where
+/// points are lost, somebody hears of it.
 TEST_F(SceneFileTest, MayHaveDamagedNumbers) {
     KOzaScene* scene = mManager->CreateKOzaScene();
     FillScene(*scene);
     ASSERT_TRUE(Save(*scene, Exporter::eOZAASCII));
     const std::string whole = mFolder.Read(kFileName);
+    constexpr const char* kLostCanvas = "Canvas: Control point definition error (wrong number of data).\n";
+    constexpr const char* kLostDome = "Dome: Control point definition error (wrong number of data).\n";
     const struct {
         const char *Text, *Damaged;
+        const char* Message = "";
     } cases[] = {
-        {"Dimensions: 4,2", "Dimensions: 65536,65536"},
-        {"Dimensions: 4,4", "Dimensions: 0,2147483647"},
-        {"NurbOrder: 3,2", "NurbOrder: 2147483647,-1"},
+        {"Points: 0,0,1,1,", "Points: 0,0,1,", kLostCanvas},
+        {"Points: 0,0,0,", "Points: 0,0,", kLostDome},
+        {"Dimensions: 4,2", "Dimensions: 65536,65536", kLostCanvas},
+        {"Dimensions: 4,4", "Dimensions: 0,2147483647", kLostDome},
+        {"NurbOrder: 3,2", "NurbOrder: 2147483647,-1",
+         "Canvas: U knot vector definition error (wrong number of data).\n"},
         {"Layer: 0 ", "Layer: -1 "},
         {"Layer: 0 ", "Layer: 2147483647 "},
         {"TypedIndex: 0", "TypedIndex: -1"},
@@ -305,6 +314,7 @@ TEST_F(SceneFileTest, MayHaveDamagedNumbers) {
         Replace(row.Text, row.Damaged);
         ASSERT_TRUE(Load(*scene)) << row.Damaged;
         EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 10) << row.Damaged;
+        EXPECT_STREQ(mMessage, row.Message) << row.Damaged;
     }
 }
 

@@ -19,6 +19,7 @@ protected:
         exporter->SetFileFormat(format);
         const bool saved = exporter->Export(scene);
         EXPECT_TRUE(saved) << exporter->GetLastErrorString();
+        exporter->GetMessage(mMessage);
         mManager->DestroyKOzaExporter(exporter);
         return saved;
     }
@@ -27,6 +28,7 @@ protected:
         importer->Initialize(mFile.c_str());
         const bool loaded = importer->Import(scene);
         EXPECT_TRUE(loaded) << importer->GetLastErrorString();
+        importer->GetMessage(mMessage);
         mManager->DestroyKOzaImporter(importer);
         return loaded;
     }
@@ -49,6 +51,8 @@ protected:
 
     ScratchDirectory mFolder;
     std::string mFile = mFolder / kFileName;
+    /// What the last save or load had to tell.
+    KString mMessage;
 };
 
 } // namespace ozaplugins_200602
