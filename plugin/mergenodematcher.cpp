@@ -42,11 +42,11 @@ static bool UserPropertyTypesMatch(const KOzaUserProperty& property, const MObje
             return false;
         }
     }
-    // Files have no texts: each is an enumeration of one value.
+    // Files have no texts: each is an enumeration of one value, which old versions leave out.
     const MFnTypedAttribute text(attribute, &status);
     if (status)
         return text.attrType() == MFnData::kString && type == KOzaUserProperty::eEnum &&
-               property.ListValueGetCount() == 1;
+               property.ListValueGetCount() <= 1;
     return type == KOzaUserProperty::eEnum && attribute.hasFn(MFn::kEnumAttribute);
 }
 

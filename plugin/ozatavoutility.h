@@ -126,6 +126,8 @@ public:
     static void SetRotateAxis(const MFnTransform& transform, const MPoint& angles);
     static void GetJointOrient(const MFnTransform& transform, MPoint& angles);
     static void SetJointOrient(const MFnTransform& transform, const MPoint& angles);
+    /// Whether the node has one or the other.
+    static bool HasJointOrient(const MFnTransform& transform);
 
     /// Moves a transform to where the matrix says. A world matrix allows for the parent, for pivots, joint
     /// orient, rotate axis and for a parent's scale that the joint takes back; else the matrix is plain

@@ -41,6 +41,14 @@ void OzaTavoUtility::SetJointOrient(const MFnTransform& transform, const MPoint&
     SetAttributeVector(transform, GetOrientNames(transform).data(), angles * kDegreesToRadians);
 }
 
+bool OzaTavoUtility::HasJointOrient(const MFnTransform& transform) {
+    MStatus status;
+    transform.findPlug("jointOrientX", &status);
+    if (status.error())
+        transform.findPlug("preRotationX", &status);
+    return !status.error();
+}
+
 // Host transforms and matrices.
 
 static KOzaVector4 ToVector(const MVector& vector) { return {vector.x, vector.y, vector.z, 0}; }

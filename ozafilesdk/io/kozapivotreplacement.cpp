@@ -179,7 +179,8 @@ bool ShowsSomething(const KOzaNode& node) {
     return node.GetGeometry() || node.GetCamera() || node.GetLight();
 }
 
-/// Whether any take scales a node, be it only for a while.
+} // namespace
+
 bool IsScaled(const KOzaNode& node) {
     const auto isScaling = [](double value) { return !(std::abs(value - 1) < 1e-5); };
     const auto isScaledBy = [&](const KFCurve* curve) {
@@ -203,6 +204,8 @@ bool IsScaled(const KOzaNode& node) {
     }
     return false;
 }
+
+namespace {
 
 bool HasPreRotation(const KOzaNode& node) {
     // Nothing stands above a scene's root.

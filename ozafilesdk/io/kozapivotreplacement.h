@@ -28,6 +28,9 @@ bool ReplacePivotExport(KOzaNode* node, KOzaNode::EPivotSet set, KOzaSdkManager&
 /// it so, and KOzaNode::ConvertPivotAnimation expects it.
 void ReplacePivotImport(KOzaNode* node, KOzaNode::EPivotSet set, KOzaSdkManager& manager);
 
+/// Whether any take scales the node, be it only for a while.
+bool IsScaled(const KOzaNode& node);
+
 /// How the "__Post_" node of a node turns what is below it; none when there is no such node.
 std::optional<KOzaXMatrix> FindPostPivotTurn(const KOzaNode& node);
 

@@ -10,6 +10,7 @@
 #include "plugin/export/fileworld.h"
 #include "plugin/export/layermapping.h"
 #include "plugin/geometryhistory.h"
+#include "plugin/nodevisibility.h"
 #include "plugin/ozatavosdkmanager.h"
 #include "plugin/ozatavowarnings.h"
 
@@ -90,8 +91,6 @@ public:
 
     /// The way to the shape that the record's geometry was read from.
     static MDagPath GetShapePath(const OzaTavoNode& node);
-    /// Whether the host shows a node itself. A shape also needs its transform's leave.
-    static bool GetNodeVisibility(const MFnDagNode& node);
 
     // Curves.
 

@@ -16,22 +16,6 @@ using namespace ozaplugins_200602_KBaselib;
 
 constexpr char kAxisNames[][2] = {"X", "Y", "Z"};
 
-bool OzaTavoExport::GetNodeVisibility(const MFnDagNode& node) {
-    MDagPath path;
-    if (node.getPath(path).error())
-        return true;
-    const auto isVisible = [](const MObject& object) {
-        bool visible = false;
-        return MFnDependencyNode(object).findPlug("visibility").getValue(visible) && visible;
-    };
-    if (!isVisible(path.node()))
-        return false;
-
-    // A hidden transform hides its shape.
-    const bool isShape = !path.node().hasFn(MFn::kTransform);
-    return !isShape || path.pop().error() || path.apiType() != MFn::kTransform || isVisible(path.node());
-}
-
 void OzaTavoExport::ExportTransform(OzaTavoNode& root) {
     for (KOzaNodeWalk walk(&root); KOzaNode* each = walk.NextNode();) {
         if (OzaSdkIsMemoryLow())
@@ -194,6 +178,8 @@ void OzaTavoExport::ExportDefaultTransform(const MFnTransform& transform, OzaTav
 /// Whether what a node shows is hidden by itself, not by its transform.
 static bool IsShapeHidden(const OzaTavoNode& node) {
     const MDagPath& path = *node.GetDagPath();
+    if (node.GetLight() && HasLightOfHostAlone(path))
+        return true;
     MObject shape;
     if (node.GetLight())
         shape = MFnLight(path).object();

@@ -101,7 +101,8 @@ public:
     // the host's curve. The file's own curve may change: keys at one time are moved apart.
 
     /// Gives an attribute the keys of a curve, in place of those that it has. Where a character node animates
-    /// the attribute, that node gets them. A curve without keys changes nothing but a lock.
+    /// the attribute, that node gets them. A curve without keys changes nothing but a lock and the value that
+    /// such a node has for the attribute.
     ///
     /// The user decides about attributes that are locked. Fails when the attribute is missing or takes no
     /// keys.
@@ -112,9 +113,10 @@ public:
     /// key at time 0, if it has any.
     MStatus SetTavoCurve(MFnAnimCurve& hostCurve, KFCurve& curve, MFnAnimCurve::AnimCurveType type,
                          double divisor);
-    /// The plug that an attribute's animation goes to: the attribute's own, or that of a character node which
-    /// animates it. Null when the node lacks the attribute.
+    /// The plug that an attribute's keys and values go to: the attribute's own, or that of a character node
+    /// which animates it. Null when the node lacks the attribute.
     static MPlug FindAnimatedPlug(const MFnDependencyNode& node, const char* attribute);
+    static MPlug FindAnimatedPlug(const MPlug& plug);
     /// Whether another value than the time drives the plug, and the user protects such keys.
     static bool HasProtectedDriver(const MPlug& plug);
 
@@ -353,3 +355,10 @@ protected:
 
 /// Whether a node is what the host makes above a camera that looks at something.
 bool IsCameraGroup(const KOzaNode* node);
+/// Whether a skeleton node is no more than a place, and becomes no joint.
+bool IsRootWithoutLimbs(const KOzaNode& node);
+/// Whether a node takes back the scale of its parent, and has one to take back. Cameras and lights are left
+/// out: they have no size.
+bool TakesBackScale(const KOzaNode& node);
+/// The host's type for a node that is no joint by itself. Only joints can take back a scale.
+const char* GetTransformType(const KOzaNode& node);

@@ -46,7 +46,7 @@ void OzaTavoImport::ImportEffectorAnimation(OzaTavoNode& node) {
     const MPlug offset = effector.findPlug("pivotOffset");
     const KOzaVector4 pivot = marker.GetIKPivot();
     for (int axis = 0; axis < 3; ++axis)
-        offset.child(unsigned(axis)).setValue(pivot[axis]);
+        FindAnimatedPlug(offset.child(unsigned(axis))).setValue(pivot[axis]);
 }
 
 // Lights.
@@ -88,14 +88,16 @@ static MFnCamera::FilmFit GetFilmFit(const KOzaCamera& camera) {
 }
 
 static void ImportSettings(const KOzaCamera& camera, MFnCamera& target) {
-    target.setLensSqueezeRatio(camera.GetSqueezeRatio());
-    target.setNearClippingPlane(camera.GetNearPlane());
-    target.setFarClippingPlane(camera.GetFarPlane());
     target.setFilmFit(GetFilmFit(camera));
     target.setIsOrtho(camera.GetProjectionType() == KOzaCamera::eOrthographic);
-    target.setVerticalFilmAperture(camera.GetApertureHeight());
-    target.setHorizontalFilmAperture(camera.GetApertureWidth());
-    target.setFocusDistance(camera.GetSpecificDistance());
+    const std::pair<const char*, double> values[] = {{"lensSqueezeRatio", camera.GetSqueezeRatio()},
+                                                     {"nearClipPlane", camera.GetNearPlane()},
+                                                     {"farClipPlane", camera.GetFarPlane()},
+                                                     {"verticalFilmAperture", camera.GetApertureHeight()},
+                                                     {"horizontalFilmAperture", camera.GetApertureWidth()},
+                                                     {"focusDistance", camera.GetSpecificDistance()}};
+    for (const auto& [attribute, value] : values)
+        OzaTavoImport::FindAnimatedPlug(target, attribute).setValue(value);
 }
 
 /// Gives a key the slopes that the focal length has where the field of view had the present ones: the ends of

@@ -32,10 +32,14 @@ static MString AskFirst(const MString& query) {
 MPlug OzaTavoImport::FindAnimatedPlug(const MFnDependencyNode& node, const char* attribute) {
     MStatus status;
     const MPlug plug = node.findPlug(attribute, &status);
+    return status.error() ? plug : FindAnimatedPlug(plug);
+}
+
+MPlug OzaTavoImport::FindAnimatedPlug(const MPlug& plug) {
     MPlugArray sources;
-    if (!status.error() && plug.connectedTo(sources, true, false) && sources[0].node().hasFn(MFn::kCharacter))
-        return sources[0];
-    return plug;
+    const bool isInCharacter =
+        plug.connectedTo(sources, true, false) && sources[0].node().hasFn(MFn::kCharacter);
+    return isInCharacter ? sources[0] : plug;
 }
 
 MStatus OzaTavoImport::SetTavoCurve(const MFnDependencyNode& node, const char* attribute, KFCurve& curve,
@@ -102,6 +106,9 @@ MStatus OzaTavoImport::SetTavoCurve(const MPlug& plug, KFCurve& curve, MFnAnimCu
     }
     if (!plug.isKeyable())
         Warn(sgImportWarning, {MakeRefusal(plug, sgNonKeyableAttribute, hasKeys)}, &mNonKeyableWarning);
+    // What a character node feeds refuses values.
+    if (!hasKeys && plug.node().hasFn(MFn::kCharacter))
+        MPlug(plug).setValue(curve.GetValue() / divisor);
     return hasKeys ? MStatus::kFailure : MStatus::kSuccess;
 }
 

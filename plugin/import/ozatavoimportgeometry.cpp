@@ -41,17 +41,18 @@ void OzaTavoImport::ImportGeometry() {
 /// a surface a plain transform, and a locator when its file was of an old version.
 static bool LacksGeometry(const OzaTavoNode& node) {
     const KOzaGeometry* geometry = node.GetGeometry();
-    if (!node.mIsMatched || !geometry || geometry->GetControlPointsCount() == 0 ||
-        node.GetDagPath()->apiType() != MFn::kTransform)
+    if (!node.mIsMatched || !geometry || geometry->GetControlPointsCount() == 0)
         return false;
+    const bool isPlain = node.GetDagPath()->apiType() == MFn::kTransform;
     MDagPath shape = *node.GetDagPath();
     if (shape.extendToShape().error())
-        return shape.childCount() == 0;
+        return isPlain && shape.childCount() == 0;
     // A shape that is connected stays: somebody needs it.
     MPlugArray used;
     return shape.hasFn(MFn::kMesh)
                ? MFnMesh(shape).numVertices() == 0 && GeometryHistory(shape.node()).GetSteps().empty()
-               : shape.hasFn(MFn::kLocator) && MFnDependencyNode(shape.node()).getConnections(used).error();
+               : isPlain && shape.hasFn(MFn::kLocator) &&
+                     MFnDependencyNode(shape.node()).getConnections(used).error();
 }
 
 void OzaTavoImport::CompleteHostNode(OzaTavoNode& node) {
@@ -143,7 +144,7 @@ static bool IsAtRest(KOzaNode& node) {
     };
     return isAll(node.GetLocalTFromCurrentTake(KTime(), false), 0) &&
            isAll(node.GetLocalRFromCurrentTake(KTime(), false), 0) &&
-           isAll(node.GetLocalSFromCurrentTake(KTime(), false), 1);
+           isAll(node.GetLocalSFromCurrentTake(KTime(), false), 1) && !TakesBackScale(node);
 }
 
 /// Whether the node is a part of a character's body.
@@ -221,17 +222,19 @@ void OzaTavoImport::CreateMarkerGeometry(OzaTavoNode& node) {
     }
 }
 
-void OzaTavoImport::CreateSkeletonGeometry(OzaTavoNode& node, int type) {
-    const auto isLimb = [](const KOzaNode& child) {
-        const KOzaSkeleton* skeleton = child.GetSkeleton();
-        return skeleton && (skeleton->GetSkeletonType() == KOzaSkeleton::eLimb ||
-                            skeleton->GetSkeletonType() == KOzaSkeleton::eLimbNode);
+bool IsRootWithoutLimbs(const KOzaNode& node) {
+    const auto isOfType = [](const KOzaNode& bone, KOzaSkeleton::ESkeletonType type) {
+        return bone.GetSkeleton() && bone.GetSkeleton()->GetSkeletonType() == type;
     };
-    // A root without limbs is no more than a place.
-    bool isJoint = type != KOzaSkeleton::eRoot;
-    for (int i = node.GetChildCount(); i-- > 0 && !isJoint;)
-        isJoint = isLimb(*node.GetChild(i));
-    isJoint ? CreateJointGeometry(node) : CreateNullGeometry(node);
+    bool isPlace = isOfType(node, KOzaSkeleton::eRoot);
+    for (int i = 0; isPlace && i < node.GetChildCount(); ++i)
+        isPlace = !isOfType(*node.GetChild(i), KOzaSkeleton::eLimb) &&
+                  !isOfType(*node.GetChild(i), KOzaSkeleton::eLimbNode);
+    return isPlace;
+}
+
+void OzaTavoImport::CreateSkeletonGeometry(OzaTavoNode& node, int type) {
+    IsRootWithoutLimbs(node) ? CreateNullGeometry(node) : CreateJointGeometry(node);
 
     // By skeleton type.
     constexpr int kTarnselIDs[] = {2, 4, 5, 3};
@@ -300,6 +303,19 @@ void OzaTavoImport::CreateGroupGeometry(OzaTavoNode& node) {
 
 // Plain nodes.
 
+/// Connects a new joint with the scale that it takes back.
+static void SetScaleCompensation(const OzaTavoNode& node, const MFnDependencyNode& joint) {
+    ETransformInheritType inheritType;
+    node.GetTransformationInheritType(inheritType);
+    const auto* parent = static_cast<const OzaTavoNode*>(node.GetParent());
+    MDGModifier modifier;
+    if (inheritType >= eInheritRrs && parent && parent->GetDagPath() &&
+        OzaTavoUtility::ConnectDepNode_DepNode(modifier, MFnDependencyNode(parent->GetDagPath()->node()),
+                                               "scale", joint, "inverseScale"))
+        modifier.doIt();
+    joint.findPlug("segmentScaleCompensate").setValue(inheritType >= eInheritRrs);
+}
+
 MObject OzaTavoImport::CreateTransform(OzaTavoNode& node, const char* type, const char* error) {
     if (node.GetDagPath())
         return node.GetDagPath()->node();
@@ -311,6 +327,8 @@ MObject OzaTavoImport::CreateTransform(OzaTavoNode& node, const char* type, cons
         return {};
     }
     TakeHostNode(node, object);
+    if (object.hasFn(MFn::kJoint))
+        SetScaleCompensation(node, MFnDependencyNode(object));
     return object;
 }
 
@@ -327,8 +345,8 @@ void OzaTavoImport::TakeHostNode(OzaTavoNode& node, const MObject& object) {
 void OzaTavoImport::CreateNullGeometry(OzaTavoNode& node) {
     if (node.GetNameWithoutNameSpacePrefix() == "RootNode")
         return;
-    const MObject transform = CreateTransform(node, "transform", "Cannot create Null");
-    if (!transform.isNull())
+    const MObject transform = CreateTransform(node, GetTransformType(node), "Cannot create Null");
+    if (!transform.isNull() && !transform.hasFn(MFn::kJoint))
         CreateShape(node, "locator", transform);
 }
 
@@ -343,20 +361,7 @@ void OzaTavoImport::NameShape(const OzaTavoNode& node, const MObject& shape) {
 }
 
 void OzaTavoImport::CreateJointGeometry(OzaTavoNode& node) {
-    const MObject object = CreateTransform(node, "joint", "Cannot create Ik joint");
-    if (object.isNull())
-        return;
-    // Such a joint takes back its parent's scale.
-    ETransformInheritType inheritType;
-    node.GetTransformationInheritType(inheritType);
-    const MFnDependencyNode joint(object);
-    const auto* parent = static_cast<const OzaTavoNode*>(node.GetParent());
-    MDGModifier modifier;
-    if (inheritType >= eInheritRrs && parent && parent->GetDagPath() &&
-        OzaTavoUtility::ConnectDepNode_DepNode(modifier, MFnDependencyNode(parent->GetDagPath()->node()),
-                                               "scale", joint, "inverseScale"))
-        modifier.doIt();
-    joint.findPlug("segmentScaleCompensate").setValue(inheritType >= eInheritRrs);
+    CreateTransform(node, "joint", "Cannot create Ik joint");
 }
 
 void OzaTavoImport::CreateZelEffectorGeometry(OzaTavoNode& node) {

@@ -113,7 +113,7 @@ void OzaTavoImport::PrepareShapes(const KOzaGeometry& geometry, const MObject& t
 
 void OzaTavoImport::CreateMeshGeometry(OzaTavoNode& node) {
     const KOzaMesh& mesh = *node.GetMesh();
-    const MObject transform = CreateTransform(node, "transform", "Cannot create Mesh Node");
+    const MObject transform = CreateTransform(node, GetTransformType(node), "Cannot create Mesh Node");
     if (transform.isNull())
         return;
 

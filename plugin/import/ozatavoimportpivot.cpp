@@ -6,8 +6,10 @@
 #include "ozafilesdk/attributes/kozamarker.h"
 #include "ozafilesdk/attributes/kozaskeleton.h"
 #include "ozafilesdk/io/kozanodefinder.h"
+#include "ozafilesdk/io/kozapivotreplacement.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/ozatavouserparams.h"
+#include "plugin/ozatavoutility.h"
 
 #include <cmath>
 #include <cstring>
@@ -56,6 +58,15 @@ void OzaTavoImport::CheckBadScale() {
     if (!lines.empty())
         Warn(sgImportError, lines);
 }
+
+bool TakesBackScale(const KOzaNode& node) {
+    ETransformInheritType type;
+    node.GetTransformationInheritType(type);
+    return type >= eInheritRrs && !node.GetCamera() && !node.GetLight() && node.GetParent() &&
+           IsScaled(*node.GetParent());
+}
+
+const char* GetTransformType(const KOzaNode& node) { return TakesBackScale(node) ? "joint" : "transform"; }
 
 /// Whether any of the curves moves; those that a reduction leaves with one key do not.
 static bool IsMoving(std::initializer_list<const KFCurve*> curves) {
@@ -153,9 +164,14 @@ static std::optional<KOzaXMatrix> FindHostTurn(const KOzaNode& node) {
 }
 
 static bool IsJointLike(const KOzaNode& node) {
+    // What a merge found stays what it is, whatever the file takes it for.
+    const auto& record = static_cast<const OzaTavoNode&>(node);
+    if (record.mIsMatched)
+        return OzaTavoUtility::HasJointOrient(MFnTransform(*record.GetDagPath()));
     const KOzaMarker* marker = node.GetMarker();
-    return node.GetSkeleton() || (marker && (marker->GetType() == KOzaMarker::eEffectorFK ||
-                                             marker->GetType() == KOzaMarker::eEffectorIK));
+    return (node.GetSkeleton() && !IsRootWithoutLimbs(node)) || TakesBackScale(node) ||
+           (marker &&
+            (marker->GetType() == KOzaMarker::eEffectorFK || marker->GetType() == KOzaMarker::eEffectorIK));
 }
 
 static bool HasRotationLimits(const KOzaNode& node) {
@@ -220,17 +236,18 @@ void OzaTavoImport::RemoveRotationLimits(KOzaNode& node, const char* reason) {
 void OzaTavoImport::SetHostRotationSpace(KOzaNode& node) {
     constexpr auto source = KOzaNode::eSourceSet, destination = KOzaNode::eDestinationSet;
     const KOzaNodeLimits limits = node.GetLimits();
+    const bool isJointLike = IsJointLike(node);
 
     // A space that is switched off counts nowhere.
     if (!limits.GetRotationLimitActive()) {
         node.SetPostRotation(source, {});
-        if (IsJointLike(node))
+        if (isJointLike)
             node.SetPreRotation(source, {});
     }
     node.SetPostRotation(destination, node.GetPostRotation(source));
 
     // Joints have an orient and no pivots, all others the opposite.
-    if (IsJointLike(node)) {
+    if (isJointLike) {
         node.SetPreRotation(destination, node.GetPreRotation(source));
         node.SetRotationPivot(destination, {});
         node.SetScalingPivot(destination, {});

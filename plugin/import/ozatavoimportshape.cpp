@@ -46,8 +46,9 @@ void OzaTavoImport::ImportUserProperties(OzaTavoNode& node) {
 }
 
 /// The host's attribute may have been there before, of another type: then it keeps its value.
-static void SetNumber(MPlug plug, KOzaUserProperty::EUserPropertyType type, double value) {
-    const MFnNumericData::Type number = MFnNumericAttribute(plug.attribute()).unitType();
+static void SetNumber(const MPlug& attribute, KOzaUserProperty::EUserPropertyType type, double value) {
+    const MFnNumericData::Type number = MFnNumericAttribute(attribute.attribute()).unitType();
+    MPlug plug = OzaTavoImport::FindAnimatedPlug(attribute);
     const bool isInteger = number == MFnNumericData::kByte || number == MFnNumericData::kChar ||
                            number == MFnNumericData::kShort || number == MFnNumericData::kLong;
     if (type == KOzaUserProperty::eBool && number == MFnNumericData::kBoolean)
@@ -311,6 +312,7 @@ void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& hist
 
         // The user's rig decides which weights take keys.
         MStatus status;
+        weight = FindAnimatedPlug(weight);
         MFnAnimCurve hostCurve(weight, &status);
         if (!status.error())
             SetTavoCurve(hostCurve, *curve, MFnAnimCurve::kTimeToUnitless, kPercent);

@@ -10,7 +10,7 @@ using namespace ozaplugins_200602;
 void OzaTavoImport::CreateNurbGeometry(OzaTavoNode& node) {
     constexpr char kError[] = "Cannot create Nurb";
     const KOzaNurb& nurb = *node.GetNurb();
-    const MObject transform = CreateTransform(node, "transform", kError);
+    const MObject transform = CreateTransform(node, GetTransformType(node), kError);
     if (transform.isNull())
         return;
 

@@ -2,6 +2,7 @@
 
 #include "host/api/mglobal.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "plugin/nodevisibility.h"
 #include "plugin/ozatavodialogs.h"
 #include "plugin/ozatavouserparams.h"
 #include "plugin/ozatavoutility.h"
@@ -238,13 +239,20 @@ void OzaTavoImport::ImportIKSettings(OzaTavoNode& node) {
 // Visibility.
 
 void OzaTavoImport::ImportAnimationVisibility(OzaTavoNode& node) {
-    MPlug plug;
-    if (OzaTavoUtility::FindPlug(node, plug, "visibility").error())
+    MPlug plug = FindAnimatedPlug(MFnDependencyNode(node.GetDagPath()->node()), "visibility");
+    if (plug.isNull())
         return;
     const auto isVisible = [](float value) { return value > 0.00001f; };
 
     KOzaTakeNode* take = node.GetCurrentTakeNode();
     KFCurve* curve = take && !take->IsDefaultTake() ? take->GetVisibility() : nullptr;
+    const bool isMoving = curve && curve->KeyGetCount() > 0;
+    const KFCurve* rest = node.GetDefaultTakeNode()->GetVisibility();
+    const bool isShown = node.GetVisibility() && (!rest || isVisible(rest->GetValue()));
+    // Files don't tell whether a node is hidden or its shape alone: what was found so stays so.
+    if (node.mIsMatched && !isMoving && isShown == GetVisibilityForFiles(*node.GetDagPath()))
+        return;
+
     if (curve) {
         for (int key = 0; key < curve->KeyGetCount(); ++key) {
             curve->KeySetValue(key, isVisible(curve->KeyGetValue(key)));
@@ -252,6 +260,5 @@ void OzaTavoImport::ImportAnimationVisibility(OzaTavoNode& node) {
         }
         SetTavoCurve(plug, *curve, MFnAnimCurve::kTimeToUnitless, 1);
     }
-    const KFCurve* rest = node.GetDefaultTakeNode()->GetVisibility();
-    plug.setValue(node.GetVisibility() && (!rest || isVisible(rest->GetValue())));
+    plug.setValue(isShown);
 }

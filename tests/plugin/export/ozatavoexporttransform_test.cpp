@@ -115,10 +115,13 @@ TEST_F(OzaTavoExportTransformTest, OnlyWhatIsAnimatedGetsATake) {
     curve.create(FindPlug("blinking", "visibility"));
     curve.addKey(MTime(0, MTime::kSeconds), 0, MFnAnimCurve::kTangentFlat, MFnAnimCurve::kTangentStep);
     curve.addKey(MTime(1, MTime::kSeconds), 1, MFnAnimCurve::kTangentFlat, MFnAnimCurve::kTangentStep);
-    // A shape that is hidden itself never shows up.
+    // A shape that is hidden itself never shows up, nor does a light that files have no kind for.
     MakeSheet("ghost");
+    Make("transform", "lamp");
+    Make("areaLight", "lampShape", "lamp");
     Run("setAttr ghostShape.visibility false");
-    Key("ghost", "visibility", {0, 1});
+    for (const char* name : {"ghost", "lamp"})
+        Key(name, "visibility", {0, 1});
     // A character node may stand between a curve and what it animates.
     Make("transform", "actor");
     tavo::GetScene().CreateNode("character", "cast");
@@ -136,7 +139,8 @@ TEST_F(OzaTavoExportTransformTest, OnlyWhatIsAnimatedGetsATake) {
     Export();
 
     EXPECT_FALSE(FindExported("still")->FindTakeNode("Take 001"));
-    EXPECT_FALSE(FindExported("ghost")->FindTakeNode("Take 001") || FindExported("ghost")->GetVisibility());
+    for (const char* name : {"ghost", "lamp"})
+        EXPECT_FALSE(FindExported(name)->FindTakeNode("Take 001") || FindExported(name)->GetVisibility());
     KOzaTakeNode* acted = FindExported("actor")->FindTakeNode("Take 001");
     ASSERT_TRUE(acted);
     EXPECT_EQ(acted->GetTranslationX()->KeyGetCount(), 2);

@@ -7,6 +7,7 @@
 #include "tests/plugin/import/roundtripscene.h"
 
 #include <gmock/gmock.h>
+#include <random>
 
 using namespace ozaplugins_200602;
 using testing::ElementsAre;
@@ -117,6 +118,60 @@ TEST_F(OzaTavoImportGeometryTest, SkeletonsBecomeWhatTheirPartsAre) {
                                          "|lone transform", "|lone|two___delete_hip___ transform"));
     for (const auto& [name, id] : {std::pair("hip", 2), {"knee", 5}, {"foot", 4}, {"lone", 2}})
         EXPECT_EQ(QmGetTarnselID(Find(name)), id) << name;
+}
+
+TEST_F(OzaTavoImportGeometryTest, NodesOfAllKindsStandWhereTheFileHasThem) {
+    std::mt19937 random(7);
+    const auto pickVector = [&](double low, double high) {
+        std::uniform_real_distribution<double> pick(low, high);
+        return KOzaVector4(pick(random), pick(random), pick(random), 0);
+    };
+    KSdkVector<KOzaNode*> nodes;
+    for (int i = 0; i < 120; ++i) {
+        const std::string name = "n" + std::to_string(i);
+        KOzaNode* parent = i % 4 ? nodes.back() : nullptr;
+        KOzaNode* node = random() % 2
+                             ? AddNull(name.c_str(), parent)
+                             : AddSkeleton(name.c_str(), KOzaSkeleton::ESkeletonType(random() % 4), parent);
+        nodes.push_back(node);
+        if (i % 5 == 0) {
+            KOzaMesh* mesh = writer.CreateKOzaMesh();
+            mesh->InitControlPoints(1);
+            node->SetNodeAttribute(mesh);
+        }
+        node->SetTransformationInheritType(random() % 2 ? eInheritRrs : eInheritRSrs);
+        node->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
+        node->SetRotationActive(true);
+        node->SetPreRotation(KOzaNode::eSourceSet, pickVector(-80, 80));
+        node->SetDefaultT(pickVector(-9, 9));
+        node->SetDefaultR(pickVector(-80, 80));
+        if (random() % 2)
+            node->SetDefaultS(pickVector(0.5, 2));
+    }
+    ASSERT_FALSE(Import(Params::kCreate).error());
+    for (KOzaNode* node : nodes) {
+        const MMatrix place = FindPath(node->GetNameOnly()).inclusiveMatrix();
+        node->InvalidateEvaluation();
+        const KOzaXMatrix& wanted = node->GetGlobalFromDefaultTake();
+        for (int i = 0; i < 16; ++i)
+            ASSERT_NEAR(place[unsigned(i / 4)][i % 4], wanted.Get(i / 4, i % 4), 0.01)
+                << node->GetName() << " " << i;
+    }
+}
+
+TEST_F(OzaTavoImportGeometryTest, SelectionsFromBelowScaledJointsStandWhereTheyStood) {
+    for (const bool isKeyed : {false, true}) {
+        tavo::GetScene().Clear();
+        Make("joint", "shoulder");
+        Make("joint", "elbow", "shoulder");
+        Make("transform", "glove", "elbow");
+        Run("connectAttr shoulder.scale elbow.inverseScale; setAttr glove.translate 1 1 1; select -r glove");
+        isKeyed ? void(Key("shoulder", "scaleY", {3, 2})) : void(Run("setAttr shoulder.scale 1 2 3"));
+        const MMatrix before = FindPath("glove").inclusiveMatrix();
+        Set(Params::kExportSelectionOnly, true);
+        GoRound();
+        EXPECT_TRUE(FindPath("glove").inclusiveMatrix().isEquivalent(before)) << isKeyed;
+    }
 }
 
 TEST_F(OzaTavoImportGeometryTest, WhatOnlyHoldsANodeTogetherGetsNone) {

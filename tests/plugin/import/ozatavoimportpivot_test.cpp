@@ -15,7 +15,14 @@ namespace {
 
 constexpr auto kSource = KOzaNode::eSourceSet, kDestination = KOzaNode::eDestinationSet;
 
-class OzaTavoImportPivotTest : public PreparedScene {};
+class OzaTavoImportPivotTest : public PreparedScene {
+protected:
+    KOzaSkeleton* CreateLimb() {
+        KOzaSkeleton* limb = writer.CreateKOzaSkeleton();
+        limb->SetSkeletonType(KOzaSkeleton::eLimbNode);
+        return limb;
+    }
+};
 
 /// How far two matrices are apart.
 double GetDifference(const KOzaXMatrix& a, const KOzaXMatrix& b) {
@@ -41,7 +48,7 @@ TEST_F(OzaTavoImportPivotTest, NodesStayWhateverPivotsTheHostHasAPlaceFor) {
         KOzaNode* node = Add(("n" + std::to_string(i)).c_str(), i % 3 ? nodes.back() : nullptr);
         nodes.push_back(node);
         if (i % 2)
-            node->SetNodeAttribute(writer.CreateKOzaSkeleton());
+            node->SetNodeAttribute(CreateLimb());
         node->SetRotationActive(i % 5 != 0);
         node->SetUseRotationSpaceForLimitOnly(kSource, i % 7 == 0);
         node->SetRotationOrder(kSource, ERotationOrder(i % 7));
@@ -130,7 +137,7 @@ TEST_F(OzaTavoImportPivotTest, LimitsThatLoseTheirMeaningAreDroppedWithAWarning)
     for (const auto& row : rows) {
         KOzaNode* node = Add(row.name);
         if (row.isJoint)
-            node->SetNodeAttribute(writer.CreateKOzaSkeleton());
+            node->SetNodeAttribute(CreateLimb());
         node->SetPivotState(kSource, KOzaNode::ePivotActive);
         node->SetRotationActive(true);
         node->SetUseRotationSpaceForLimitOnly(kSource, row.isForLimitsOnly);
