@@ -119,8 +119,10 @@ void WriteCycles(KFCurve& keys, const Side& before, const Side& after, KTime sta
     // What lies beyond the span is cut off.
     if (cyclesBefore > 0)
         keys.Delete(0, keys.KeyInsert(start) - 1);
-    if (cyclesAfter > 0)
-        keys.Delete(keys.KeyInsert(stop) + 1, keys.KeyGetCount() - 1);
+    if (cyclesAfter > 0) {
+        const int end = keys.KeyInsert(stop);
+        keys.Delete(end + 1, keys.KeyGetCount() - 1);
+    }
 }
 
 /// Adds the keys of a kept slope from an end key to a time. The slope ends after as many times the length of

@@ -97,8 +97,8 @@ KSdkVector<int> KFCurveFilterConstantKeyReducer::FindKeysToKeep(const KFCurve& c
         const double keptValue = isFirstKept ? firstValue : curve.KeyGetValue(kept.back());
         if (!isFirstKept && kept.back() == key - 1)
             passed = GetValueRange(curve, key - 1);
-        if (key < last)
-            passed.Include(GetValueRange(curve, key));
+        const double value = curve.KeyGetValue(key);
+        passed.Include(key < last ? GetValueRange(curve, key) : KFCurveRange{value, value});
         if (!(key == last || isNear(passed, curve.KeyGetValue(key + 1))) ||
             !((isFirstKept && key < last) || isNear(passed, keptValue)))
             kept.push_back(key);

@@ -1,7 +1,10 @@
 #include "kfcurve/kfcurvefiltergimblekiller.h"
 
+#include "kfcurve/kfcurvedistances.h"
 #include "kfcurve/kfcurvelayeralgebra.h"
 #include "kfcurve/kfcurverotationkeys.h"
+
+#include <algorithm>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -28,14 +31,16 @@ Pose GetPose(const KFCurveRotationKeys& keys, int key, const KKVRotationOrder& o
     return pose;
 }
 
+/// Keys that are closer in seconds are never divided: they make up a step.
+constexpr double kShortestTime = 1.0 / 1200.0;
+
 /// Whether interpolating the angles from one pose to another is as good as turning the shortest way.
 bool IsSmallStep(const Pose& from, const Pose& to) {
     constexpr double smallSquareAngle = 75.0;
-    constexpr double shortestTime = 1.0 / 1200.0;
     double squareAngle = 0.0;
     for (int axis = 0; axis < 3; ++axis)
         squareAngle += (to.Angles[axis] - from.Angles[axis]) * (to.Angles[axis] - from.Angles[axis]);
-    return squareAngle < smallSquareAngle || to.Seconds - from.Seconds < shortestTime;
+    return squareAngle < smallSquareAngle || to.Seconds - from.Seconds < kShortestTime;
 }
 
 /// The pose furthest along the shortest way to another one, of those at a half, a quarter and so on, that is
@@ -61,6 +66,27 @@ Pose FindStepTowards(const Pose& from, const Pose& to, int rotationOrder) {
     }
 }
 
+/// The step that leads from a key to the next one, if no other angle moves meanwhile; else null.
+const KFCurveKey* FindStep(const KFCurveRotationCurves& curves, int key) {
+    const KFCurveKey* step = nullptr;
+    for (const KFCurve* curve : curves.Curves) {
+        if (curve->KeyGetInterpolation(key) == kCurveConstant)
+            step = curve->KeyGetPtr(key);
+        else if (curve->KeyGetValue(key) != curve->KeyGetValue(key + 1))
+            return nullptr;
+    }
+    return step;
+}
+
+/// Has all angles step from their last key to the next one.
+void StepFromLastKey(const KFCurveRotationKeys& keys, unsigned constantMode) {
+    const int last = keys.GetCount() - 1;
+    for (KFCurve* curve : keys.GetCurves().Curves) {
+        curve->KeySetInterpolation(last, kCurveConstant);
+        curve->KeySetConstantMode(last, constantMode);
+    }
+}
+
 /// Adds the keys of a rotation, from one on, made continuous.
 void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& source, int first,
                       int rotationOrder) {
@@ -80,9 +106,12 @@ void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& so
             last.Seconds = next.Seconds;
             continue;
         }
+        const KFCurveKey* step = FindStep(source.GetCurves(), key - 1);
+        if (step)
+            StepFromLastKey(result, step->GetConstantMode());
         for (;;) {
             GetContinuousAngles(next.Angles, next.Angles, last.Angles, rotationOrder);
-            if (IsSmallStep(last, next))
+            if (step || IsSmallStep(last, next))
                 break;
             last = FindStepTowards(last, next, rotationOrder);
             KTime time;
@@ -91,6 +120,20 @@ void AppendContinuous(KFCurveRotationKeys& result, const KFCurveRotationKeys& so
         }
         result.Append(source.GetTime(key), next.Angles);
         last = next;
+    }
+}
+
+/// Makes the segments beside steps straight: smooth ones would follow the slope of the step, and swing.
+void StraightenBesideSteps(const KFCurveRotationKeys& keys) {
+    for (int key = 1; key < keys.GetCount(); ++key) {
+        const bool isStep = keys.GetCurves().Curves[0]->KeyGetInterpolation(key - 1) == kCurveConstant ||
+                            GetSecondsBetween(keys.GetTime(key - 1), keys.GetTime(key)) < kShortestTime;
+        if (!isStep)
+            continue;
+        for (KFCurve* curve : keys.GetCurves().Curves)
+            for (int beside = std::max(key - 2, 0); beside <= key; ++beside)
+                if (curve->KeyGetInterpolation(beside) == kCurveCubic)
+                    curve->KeySetInterpolation(beside, kCurveLinear);
     }
 }
 
@@ -125,12 +168,13 @@ bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool) {
 
     if (!HasMemoryFor(curves.CountKeys() * 3))
         return false;
-    if (mApplyKeySyncFilter)
-        curves.JoinCloseKeys();
     KFCurveRotationKeys source(curves), result(curves);
     if (!source.CopyFrom(curves, mApplyKeySyncFilter))
         return Fail(eLeftUnchanged);
+    if (mApplyKeySyncFilter)
+        curves.JoinCloseKeys();
     AppendContinuous(result, source, GetStartKey(*source.GetCurves().Curves[0]), node.GetRotationOrder());
+    StraightenBesideSteps(result);
     result.ReplaceKeysOf(node, GetStartTime(), GetStopTime());
     return true;
 }

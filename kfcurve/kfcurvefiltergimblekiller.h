@@ -8,7 +8,7 @@ class KFCurveRotationKeys;
 
 /// Keeps a rotation from swinging the long way round between keys: each key gets those of its equal angles
 /// that are closest to the key before it, and where they still are far apart, keys are added along the
-/// shortest way.
+/// shortest way. A rotation that steps still does.
 ///
 /// It works on a rotation node with children X, Y and Z, or on three such curves (in the order XYZ).
 class KFCurveFilterGimbleKiller : public KFCurveFilter {

@@ -557,7 +557,7 @@ KSdkVector<KTime> KFCurveFilterMatrixConverter::GetSampleTimes(const KTimeSpan& 
         }
         time = std::min(AddSaturated(time, step), nextKey);
     }
-    times.push_back(mGenerateLastKeyExactlyAtEndTime ? stop : time);
+    times.push_back(mGenerateLastKeyExactlyAtEndTime ? stop : GetSampleTime(time, node, mResamplingPeriod));
     return times;
 }
 

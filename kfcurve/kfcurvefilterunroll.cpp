@@ -229,7 +229,8 @@ bool KFCurveFilterUnroll::DoUnroll(KFCurveNode* node) {
     return true;
 }
 
-/// The angles that the keys in the span shall have; none when all of them have theirs already.
+/// The angles that the keys in the span shall have, and those behind it to go on from them; none when all in
+/// the span have theirs already.
 KSdkVector<KFCurveFilterUnroll::NewAngles>
 KFCurveFilterUnroll::FindNewAngles(const KFCurveRotationCurves& curves, int order) const {
     const int first = GetStartKey(*curves.Curves[0]), last = GetStopKey(*curves.Curves[0]);
@@ -240,7 +241,9 @@ KFCurveFilterUnroll::FindNewAngles(const KFCurveRotationCurves& curves, int orde
     KgeRVector reference;
     if (const int usable = curves.FindUsable(first); first > 0 && usable <= last)
         reference = curves.GetAngles(usable);
-    for (int key = first; key <= last; ++key) {
+    for (int key = first; key < curves.Curves[0]->KeyGetCount(); ++key) {
+        if (key > last && !isAnyNew)
+            break;
         if (!curves.IsUsable(key))
             continue;
         const KgeRVector own = curves.GetAngles(key);

@@ -60,7 +60,8 @@ void KFCurveRotationCurves::JoinCloseKeys() const {
             return;
         for (int axis = 0; axis < 3; ++axis) {
             const KTime own = getNextTime(axis);
-            if (GetTicksBetween(time, own) >= static_cast<std::uint64_t>(gsTimeEpsilon.GetTicks()))
+            if (own == kPlusInfinity ||
+                GetTicksBetween(time, own) >= static_cast<std::uint64_t>(gsTimeEpsilon.GetTicks()))
                 continue;
             if (own != time)
                 Curves[axis]->KeySetTime(next[axis], time);

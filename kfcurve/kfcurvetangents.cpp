@@ -413,7 +413,8 @@ void KFCurve::KeySetRightDerivativeInfo(int index, const KFCurveTangeantInfo& in
 bool KFCurve::HasSlopes(int index, float arriving, float leaving) const {
     double toLeft, toRight;
     KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, this, index);
-    const double rounding = 1e-5 + 2e-7 * (std::fabs(toLeft) + std::fabs(toRight));
+    // Beside a step of two close keys, what can't be stored would be seen.
+    const double rounding = std::min(1e-5 + 2e-7 * (std::fabs(toLeft) + std::fabs(toRight)), 0.01);
     const auto isNear = [rounding](double slope, double wanted) {
         return std::fabs(slope - wanted) <= rounding + 1e-6 * std::fabs(wanted);
     };

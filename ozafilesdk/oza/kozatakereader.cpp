@@ -177,6 +177,23 @@ private:
 
 // Merging of layers and time warps into the curves.
 
+/// The curves that make up one of a channel's values, or all of them, with keys for what they repeat in the
+/// span: repeated steps are steps, too. Those that get any are copied.
+KSdkVector<const KFCurve*> GetCurvesInSpan(KFCurveNode& channel, int value, const KTimeSpan& span,
+                                           KSdkVector<std::unique_ptr<KFCurve>>& copies) {
+    KSdkVector<const KFCurve*> curves = GetCurvesInTime(channel, value);
+    for (const KFCurve*& curve : curves) {
+        if (!GoesOnBeyondKeys(*curve))
+            continue;
+        if (std::unique_ptr<KFCurve> copy =
+                CopyWithExtrapolatedKeys(*curve, span.GetStart(), span.GetStop())) {
+            curve = copy.get();
+            copies.push_back(std::move(copy));
+        }
+    }
+    return curves;
+}
+
 /// Keys for what a channel shows with its layers and time warps: one a period, and one at the end of the
 /// span. Without a span, the values that it always has.
 std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {
@@ -202,13 +219,15 @@ std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {
         GetSampleTimes(channel, start, stop, period, GetSampleCount(start, stop, period));
     if (times.back() < stop)
         times.push_back(stop);
-    AddStepTimes(times, GetCurvesInTime(channel), period);
+    KSdkVector<std::unique_ptr<KFCurve>> copies;
+    AddStepTimes(times, GetCurvesInSpan(channel, -1, span, copies), period);
     for (const KTime time : times) {
         evaluate(time);
         plot->KeyAppend(time, values, hasAnyAngles);
     }
     for (int i = 0; i < GetPlottedValueCount(*plot); ++i)
-        KeepSteps(*GetValueCurve(*plot, i), GetCurvesInTime(channel, hasAnyAngles ? -1 : i), period);
+        KeepSteps(*GetValueCurve(*plot, i), GetCurvesInSpan(channel, hasAnyAngles ? -1 : i, span, copies),
+                  period);
     return plot;
 }
 

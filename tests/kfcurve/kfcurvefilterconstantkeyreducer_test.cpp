@@ -57,6 +57,13 @@ TEST(KFCurveFilterConstantKeyReducer, RemovesTheKeysInsideFlatStretches) {
     KFCurveFilterConstantKeyReducer filter;
     EXPECT_FALSE(filter.Apply(empty));
     EXPECT_EQ(filter.GetLastErrorID(), 0);
+
+    // A step to the only key of the span.
+    KFCurve stepped;
+    AddValues(stepped, {2, 1}, kCurveConstant, kConstantStandard);
+    filter.SetStartTime(Seconds(1));
+    EXPECT_TRUE(filter.Apply(stepped));
+    EXPECT_EQ(stepped.Evaluate(Seconds(1)), 1);
 }
 
 TEST(KFCurveFilterConstantKeyReducer, KeepsKeysWhoseTangentsMayLeaveTheValue) {

@@ -56,6 +56,31 @@ TEST(KFCurveFilterGimbleKiller, KeepsThePosesOfAllKeys) {
     }
 }
 
+TEST(KFCurveFilterGimbleKiller, StepsStaySteps) {
+    // Drawn by two close keys.
+    const KFCurveNodeOwner node =
+        CreateRotation({{0, {0, 0, 0}}, {1, {0, 0, 5}}, {3, {0, 0, 50}}, {4, {0, 0, 55}}});
+    for (int axis = 0; axis < 3; ++axis)
+        node->Get(axis)->FCurveGet()->KeySetTime(2, Seconds(1) + KTime(1));
+    EXPECT_TRUE(KFCurveFilterGimbleKiller().Apply(*node, true));
+    EXPECT_NEAR(node->Get(2)->FCurveGet()->Evaluate(Seconds(0.75)), 3.75, 0.1);
+    EXPECT_NEAR(node->Get(2)->FCurveGet()->Evaluate(Seconds(1.25)), 50.4, 0.1);
+
+    // Held, also where another angle has keys, too.
+    for (const unsigned mode : {kConstantStandard, kConstantNext}) {
+        KFCurve x, y, z;
+        KFCurve* curves[] = {&x, &y, &z};
+        AddKeys(x, {{0, 10}, {2, 10}});
+        AddKeys(z, {{0, 0, kCurveConstant, mode}, {1, 40, kCurveConstant, mode}, {2, -170}, {3, -165}});
+        EXPECT_TRUE(KFCurveFilterGimbleKiller().Apply(curves, 3));
+        const bool isNext = mode == kConstantNext;
+        EXPECT_THAT(GetKeyTimes(z), ElementsAre(0, 1, 2, 3));
+        EXPECT_NEAR(z.Evaluate(Seconds(0.5)), isNext ? 40 : 0, 1e-4);
+        EXPECT_NEAR(z.Evaluate(Seconds(1.5)), isNext ? 190 : 40, 1e-4);
+        EXPECT_NEAR(z.Evaluate(Seconds(2.5)), 192.5, 0.1);
+    }
+}
+
 TEST(KFCurveFilterGimbleKiller, LeavesAPoseInWhichTwoAxesFallTogether) {
     const KFCurveNodeOwner node = CreateRotation({{0, {0, 90, 0}}, {4, {0, 45, 70}}});
     EXPECT_TRUE(KFCurveFilterGimbleKiller().Apply(*node, true));

@@ -67,6 +67,11 @@ TEST(KFCurveFilterKeySync, RepeatedCurvesKeepTheirShapeOnBothSidesOfTheSpan) {
         for (double time = -7; time <= 9; time += 0.25)
             EXPECT_NEAR(synchronised.Evaluate(Seconds(time)), a.Evaluate(Seconds(time)), 1e-5) << time;
     }
+
+    // What one of them repeats beyond the keys of the others gets none.
+    KFCurve* curves[] = {&a, &b};
+    EXPECT_TRUE(KFCurveFilterKeySync().Apply(curves, 2));
+    EXPECT_EQ(GetKeyTimes(a).back(), 9);
 }
 
 TEST(KFCurveFilterKeySync, SynchronisesKeysThatAreOneTickApart) {

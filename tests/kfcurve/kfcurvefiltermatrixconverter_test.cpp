@@ -374,6 +374,7 @@ TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
             places.push_back(GetPlace(*node, getTime(frame), preRotation, pivot));
         Converter filter;
         filter.SetResamplingPeriod(Seconds(1 / samplingRate));
+        filter.SetGenerateLastKeyExactlyAtEndTime(samplingRate != frameRate);
         filter.SetSourceMatrix(Converter::ePreRotation, preRotation);
         filter.SetSourceMatrix(Converter::eRotationPivot, pivot);
         EXPECT_TRUE(filter.Apply(*node, true));

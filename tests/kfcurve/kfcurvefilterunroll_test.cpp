@@ -63,6 +63,15 @@ TEST(KFCurveFilterUnroll, ChangesOnlyItsTimeSpan) {
     filter.SetStopTime(Seconds(1.5));
     EXPECT_TRUE(filter.Apply(*node, true));
     EXPECT_THAT(GetKeyValues(*node, 2), testing::ElementsAre(730, 10, 380, 30));
+
+    // Where the keys in the span take the other form of their angles, those behind it go on from them.
+    const Angles angles = {-100, 40, 150};
+    const KFCurveNodeOwner still = CreateRotation({{0, angles}, {1, angles}, {2, angles}});
+    filter.Reset();
+    filter.SetStopTime(Seconds(1.75));
+    EXPECT_TRUE(filter.Apply(*still, true));
+    EXPECT_THAT(GetKeyValues(*still, 0), testing::ElementsAre(80, 80, 80));
+    EXPECT_THAT(GetKeyValues(*still, 1), testing::ElementsAre(140, 140, 140));
 }
 
 TEST(KFCurveFilterUnroll, TellsDetoursFromTheShortestWay) {
@@ -136,6 +145,15 @@ TEST(KFCurveFilterUnroll, KeysAFewTicksApartAreOne) {
         EXPECT_EQ(node->Get(axis)->FCurveGet()->KeyGetCount(), 5);
     for (double time = 0; time <= 4; time += 0.125)
         EXPECT_NEAR(node->Get(2)->FCurveGet()->Evaluate(Seconds(time)), 130 + 20 * time, 1e-3) << time;
+
+    // At the end of time, too, where one curve has a key more.
+    const KFCurveNodeOwner longer = CreateRotation({});
+    for (int axis = 0; axis < 3; ++axis)
+        for (int key = 0; key < 32; ++key)
+            longer->Get(axis)->FCurveGet()->KeyAppendFast(Seconds(key), 0);
+    longer->Get(2)->FCurveGet()->KeyAppendFast(kPlusInfinity - KTime(5), 0);
+    EXPECT_TRUE(KFCurveFilterUnroll().Apply(*longer, true));
+    EXPECT_EQ(longer->Get(0)->FCurveGet()->KeyGetCount(), 33);
 }
 
 TEST(KFCurveFilterUnroll, ClosedJumpsLeaveTCBKeysTheirAmounts) {

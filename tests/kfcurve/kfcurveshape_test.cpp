@@ -41,6 +41,13 @@ TEST(KFCurveShape, InsertedKeysChangeNeitherShapeNorSlopes) {
         }
         EXPECT_LT(shape.GetDifference(curve), kRounding);
     });
+
+    // Right before a key that the curve jumps to, too.
+    KFCurve stepped, changed;
+    AddKeys(stepped, {{0, 19, kCurveConstant, kConstantStandard}, {1, 3}, {1.2, 3}, {2, 5}});
+    changed.CopyFrom(stepped);
+    changed.KeyInsert(Seconds(1) - KTime(1));
+    EXPECT_NEAR(changed.Evaluate(Seconds(1.05)), stepped.Evaluate(Seconds(1.05)), 1e-3);
 }
 
 TEST(KFCurveShape, EditsLeaveTheCurveBehindThemAsItWas) {

@@ -238,11 +238,16 @@ TEST_F(TakeFiles, StepsOfMergedLayersKeepTheirFrames) {
         curve.KeySet(curve.KeyGetCount(), Seconds(frame / frameRate), frame * 7 % 50, kCurveConstant);
         y.KeyAppendFast(Seconds(frame / frameRate), frame);
     }
+    KFCurve& repeated = *translation->Get(2)->FCurveGet();
+    for (const int frame : {0, 3, 7, 13})
+        repeated.KeySet(repeated.KeyGetCount(), Seconds(frame / frameRate), frame, kCurveConstant);
+    repeated.SetPostExtrapolation(kExtrapolationRepetition);
+    repeated.SetPostExtrapolationCount(2);
     Save(*scene, KOzaExporter::eOZABinary);
     KOzaScene& merged =
         LoadWith([](Options& options) { options.SetOption(Options::kMergeLayersAndTimeWarps, true); });
     for (int frame = 0; frame <= frameCount; ++frame)
-        for (const int axis : {0, 1})
+        for (const int axis : {0, 1, 2})
             EXPECT_NEAR(GetTranslation(merged, "Walk", frame / frameRate)[axis],
                         GetTranslation(*scene, "Walk", frame / frameRate)[axis], 0.01)
                 << frame;
