@@ -1,6 +1,7 @@
 #include "bench/files.h"
 #include "bench/measure.h"
 
+#include "ozafilesdk/io/kozaimagefiles.h"
 #include "ozafilesdk/media/kozaimageconverter.h"
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
@@ -9,6 +10,8 @@
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -77,10 +80,30 @@ void MeasureImage(const std::string& image) {
     });
 }
 
+/// Numbers behind the names of repainted images take the place of letters, so all come to the same names.
+void MeasureCopies(int count) {
+    const BenchFolder folder;
+    std::filesystem::create_directory(folder / "maps");
+    for (const std::string state : {"new", "repainted"}) {
+        KOzaImageCopies copies;
+        copies.Begin((folder / "chair.3ds").c_str(), 12);
+        KString message;
+        Measure(std::to_string(count) + " images copied beside a 3DS file, " + state, count, [&] {
+            for (int i = 0; i < count; ++i) {
+                const std::string image = folder / ("maps/tex_" + std::to_string(1000 + i) + ".png");
+                std::ofstream(image) << state << i;
+                copies.Copy(image.c_str(), message);
+            }
+        });
+    }
+}
+
 } // namespace
 
 int main() {
     MeasureImage(BenchFolder() / "image.tif");
     for (const int count : {10000, 20000})
         MeasureScene(count);
+    for (const int count : {1000, 2000})
+        MeasureCopies(count);
 }

@@ -72,6 +72,13 @@ KString ExtractFileExtension(const char* path) {
     return point == kNone ? KString() : ToString(text.substr(point + 1));
 }
 
+KString CutName(const KString& name, int length) {
+    length = std::clamp(length, 0, name.GetLen());
+    while (length > 0 && (name.ToChars()[length] & 0xC0) == 0x80)
+        --length;
+    return name.Left(length);
+}
+
 KString ExtractDirectory(const char* path) {
     const std::string_view text = View(path);
     const std::size_t end = FindDirectoryEnd(text);

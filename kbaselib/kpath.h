@@ -14,6 +14,10 @@ KString ExtractFileName(const char* path, bool keepExtension);
 /// The text after the last '.' of the file name, "" when it has none.
 KString ExtractFileExtension(const char* path);
 
+/// As much of a name as fits into so many bytes. Half a character of UTF-8 would spoil it, so each stays
+/// whole.
+KString CutName(const KString& name, int length);
+
 /// The text before the last separator, "/" for what lies in the root. A path without one is returned whole by
 /// the first, "" by the second.
 KString ExtractDirectory(const char* path);

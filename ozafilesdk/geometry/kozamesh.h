@@ -54,7 +54,8 @@ public:
     /// The control points of all corners.
     int* GetPolygonVertices() const { return mPolygonVertices.GetArray(); }
     int GetPolygonVertexCount() const { return mPolygonVertices.GetCount(); }
-    /// The normal of that corner; untouched when there is none.
+    /// The normal of that corner, of those by polygon vertex; untouched when there is none. Where they may
+    /// have another mapping, ask their element for FindCornerValue(GetCorner(polygon, position)).
     void GetPolygonVertexNormal(int polygon, int position, KOzaVector4& normal) const;
     /// Whether a polygon has two corners at one control point.
     bool CheckSamePointTwice() const;

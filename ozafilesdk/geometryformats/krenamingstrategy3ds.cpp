@@ -1,6 +1,7 @@
 #include "ozafilesdk/geometryformats/krenamingstrategy3ds.h"
 
-#include <algorithm>
+#include "kbaselib/kpath.h"
+
 #include <cstring>
 
 namespace ozaplugins_200602 {
@@ -23,12 +24,6 @@ KString KRenamingStrategy3DS::RemoveQvPrefix(const char* text) {
     return prefixEnd ? prefixEnd + 2 : text;
 }
 
-KString KRenamingStrategy3DS::ReduceName(const KString& text, int length) {
-    length = std::clamp(length, 0, text.GetLen());
-    // Half a character of UTF-8 would spoil the whole name.
-    while (length > 0 && (text.ToChars()[length] & 0xC0) == 0x80)
-        --length;
-    return text.Left(length);
-}
+KString KRenamingStrategy3DS::ReduceName(const KString& text, int length) { return CutName(text, length); }
 
 } // namespace ozaplugins_200602

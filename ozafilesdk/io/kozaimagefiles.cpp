@@ -29,11 +29,12 @@ KString GetImagePath(const char* fileName, const char* imageName) {
 
 static bool HasImageExtension(const char* path) {
     constexpr std::string_view kExtensions[] = {
-        "als", "avi", "bmp", "bw",   "cin",  "dds",  "dib",  "dpx",  "exr",  "flc",  "fli",
-        "gif", "hdr", "ico", "iff",  "j2k",  "jfif", "jp2",  "jpe",  "jpeg", "jpg",  "m4v",
-        "mkv", "mov", "mp4", "mpeg", "mpg",  "pbm",  "pct",  "pcx",  "pgm",  "pic",  "pict",
-        "pix", "png", "pnm", "ppm",  "psb",  "psd",  "qt",   "ras",  "rgb",  "rgba", "rla",
-        "rpf", "sgi", "tga", "tif",  "tiff", "vda",  "webm", "webp", "wmv",  "xbm",  "xpm",
+        "als",  "avi", "bmp",  "bw",  "cin", "dds",  "dib",  "dpx",  "exr",  "flc", "fli",
+        "gif",  "hdr", "icb",  "ico", "iff", "ilbm", "j2k",  "jfif", "jp2",  "jpe", "jpeg",
+        "jpg",  "ktx", "ktx2", "lbm", "m4v", "mkv",  "mov",  "mp4",  "mpeg", "mpg", "pbm",
+        "pct",  "pcx", "pfm",  "pgm", "pic", "pict", "pix",  "png",  "pnm",  "ppm", "psb",
+        "psd",  "pvr", "qt",   "ras", "rgb", "rgba", "rla",  "rpf",  "sgi",  "tga", "tif",
+        "tiff", "tx",  "vda",  "vst", "vtf", "webm", "webp", "wmv",  "xbm",  "xpm", "yuv",
     };
     const KString extension = ExtractFileExtension(path).Lower();
     return std::ranges::find(kExtensions, std::string_view(extension)) != std::end(kExtensions);
@@ -108,28 +109,38 @@ bool KOzaImageCopies::IsTaken(const KString& name) const { return mTakenNames.co
 
 /// A name that no other image has. No file has it either, unless that is a copy, or the image is missing.
 KString KOzaImageCopies::FindName(const char* path) {
-    Numbers& numbers = mNumbers[ExtractFileName(path, true).Lower()];
     const std::size_t mark = IsImageFile(path) ? KGetContentMark(path) : 0;
+    // Short names lose a letter for each digit, so thousands of images may come to the same ones.
+    int number = FindNumber(path, mark, 0, 1);
+    for (int first = 1; number < 0; first *= 10)
+        number = FindNumber(path, mark, first, 10 * first);
+    return GetNumberedName(path, number);
+}
+
+/// The number in that range which gives such a name; -1 when all are taken.
+int KOzaImageCopies::FindNumber(const char* path, std::size_t mark, int first, int end) {
+    const std::pair<KString, int> range(GetNumberedName(path, first).Lower(), end);
+    Numbers& numbers = mNumbers.try_emplace(range, first).first->second;
     if (mark == 0) {
-        while (IsTaken(GetNumberedName(path, numbers.FirstFree)))
+        while (numbers.FirstFree < end && IsTaken(GetNumberedName(path, numbers.FirstFree)))
             ++numbers.FirstFree;
-        return GetNumberedName(path, numbers.FirstFree);
+        return numbers.FirstFree < end ? numbers.FirstFree : -1;
     }
 
     // A file that was passed for another image may be this one's copy, from an earlier export.
     const auto isCopy = [&](const KString& name) {
         return !IsTaken(name) && KHaveSameContent(MakeFullPath(mFolder, name), path);
     };
-    const auto [begin, end] = numbers.Passed.equal_range(mark);
-    for (auto passed = begin; passed != end; ++passed) {
-        const KString name = GetNumberedName(path, passed->second);
-        if (isCopy(name)) {
+    const auto [begin, last] = numbers.Passed.equal_range(mark);
+    for (auto passed = begin; passed != last; ++passed) {
+        const int number = passed->second;
+        if (isCopy(GetNumberedName(path, number))) {
             numbers.Passed.erase(passed);
-            return name;
+            return number;
         }
     }
 
-    for (;; ++numbers.Next) {
+    for (; numbers.Next < end; ++numbers.Next) {
         const KString name = GetNumberedName(path, numbers.Next);
         const KString copy = MakeFullPath(mFolder, name);
         struct stat facts;
@@ -137,9 +148,10 @@ KString KOzaImageCopies::FindName(const char* path) {
             continue;
         // A link that leads nowhere has its name, too.
         if (lstat(copy, &facts) != 0 || isCopy(name))
-            return name;
+            return numbers.Next;
         numbers.Passed.emplace(KGetContentMark(copy), numbers.Next);
     }
+    return -1;
 }
 
 /// The name of the image with the number behind it; 0 is none.
@@ -150,7 +162,7 @@ KString KOzaImageCopies::GetNumberedName(const char* path, int number) const {
     const KString stem = ExtractFileName(path, false);
     const KString ending = KString(number) + name.Mid(stem.GetLen());
     const bool isShort = name.GetLen() <= mLongestName && ending.GetLen() < mLongestName;
-    return (isShort ? stem.Left(mLongestName - ending.GetLen()) : stem) + ending;
+    return (isShort ? CutName(stem, mLongestName - ending.GetLen()) : stem) + ending;
 }
 
 bool KOzaImageCopies::Copy(const char* path, KString& message) {

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <set>
+#include <utility>
 
 namespace ozaplugins_200602 {
 
@@ -37,27 +38,31 @@ public:
     bool Copy(const char* path, KString& message);
 
 private:
-    /// How far the images with one file name have come; 0 is that name, and the others have a number behind
-    /// it.
+    /// How far the images have come whose names are the same but for a number of so many digits. Without one,
+    /// it is 0.
     struct Numbers {
+        explicit Numbers(int first) : FirstFree(first), Next(first) {}
+
         /// Whatever comes before it, another image has.
-        int FirstFree = 0;
+        int FirstFree;
         /// Whatever comes before it, another image has, or another file.
-        int Next = 0;
+        int Next;
         /// Those that other files have, by the marks of their contents.
         std::multimap<std::size_t, int> Passed;
     };
 
     bool IsTaken(const KString& name) const;
     KString FindName(const char* path);
+    int FindNumber(const char* path, std::size_t mark, int first, int end);
     KString GetNumberedName(const char* path, int number) const;
 
     KString mFolder;
     int mLongestName = 0;
     /// By the full paths of the images.
     std::map<KString, KString> mNames;
-    // In lower case: a disk may take no notice of it.
-    std::map<KString, Numbers> mNumbers;
+    /// By their first names and where they end. In lower case, as all taken names: a disk may take no notice
+    /// of it.
+    std::map<std::pair<KString, int>, Numbers> mNumbers;
     std::set<KString> mTakenNames;
 };
 

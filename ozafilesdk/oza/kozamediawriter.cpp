@@ -200,7 +200,7 @@ public:
         const KString& source = FileIsRegular(mName) ? mName : fullName;
         if (FileIsRegular(source) && !IsImageFile(source))
             mContext.MissingImages.try_emplace(mName, "It is no image");
-        else if (!mFile.FieldWriteEmbeddedFile(mName, fullName) && !mName.IsEmpty() &&
+        else if (!mFile.FieldWriteEmbeddedFile(mName, source) && !mName.IsEmpty() &&
                  mFile.GetLastErrorID() == kOzaErrorNone)
             mContext.MissingImages.try_emplace(mName, std::strerror(errno));
     }

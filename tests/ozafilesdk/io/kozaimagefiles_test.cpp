@@ -40,6 +40,7 @@ TEST(KOzaImageFilesTest, KnowsImagesByTheirNamesAndByHowTheyBegin) {
     const ScratchDirectory folder;
     folder.Write("wood.PNG", "anything");
     folder.Write("wood.0001", "\x89PNG\r\n\x1a\n...");
+    folder.Write("wood.yuv", "Some formats begin like nothing else.");
     folder.Write("key", "-----BEGIN");
     folder.Write("BMnotes", "BM is short for bump map.");
     std::filesystem::create_symlink("key", folder / "link.png");
@@ -47,8 +48,8 @@ TEST(KOzaImageFilesTest, KnowsImagesByTheirNamesAndByHowTheyBegin) {
     const struct {
         const char* Name;
         bool IsImage;
-    } cases[] = {{"wood.PNG", true}, {"wood.0001", true}, {"link", true},     {"key", false},
-                 {"BMnotes", false}, {"link.png", false}, {"none.png", false}};
+    } cases[] = {{"wood.PNG", true}, {"wood.0001", true}, {"wood.yuv", true},  {"link", true},
+                 {"key", false},     {"BMnotes", false},  {"link.png", false}, {"none.png", false}};
     for (const auto& [name, isImage] : cases)
         EXPECT_EQ(IsImageFile((folder / name).c_str()), isImage) << name;
 }
@@ -107,12 +108,20 @@ TEST_F(KOzaImageCopiesTest, GivesEachImageACopyOfItsOwn) {
 TEST_F(KOzaImageCopiesTest, WritesOverNothingAndThroughNoLink) {
     std::filesystem::create_symlink("elsewhere.png", mFolder / "out/wood.png");
     mFolder.Write("out/concrete.png", "old");
-    const std::vector<std::string> names = {"wood1.png", "concret1.png", "reinforced1.png"};
     mFolder.Write("out/reinforced.png", "old");
-    EXPECT_EQ(
-        Export({{"oak/wood.png", "oak"}, {"oak/concrete.png", "new"}, {"oak/reinforced.png", "new"}}, 12),
-        names);
+    mFolder.Write("out/damassé.png", "old");
+    const std::vector<std::string> names = {"wood1.png", "concret1.png", "reinforced1.png", "damass1.png"};
+    EXPECT_EQ(Export({{"oak/wood.png", "oak"},
+                      {"oak/concrete.png", "new"},
+                      {"oak/reinforced.png", "new"},
+                      {"oak/damassé.png", "new"}},
+                     12),
+              names);
     EXPECT_FALSE(std::filesystem::exists(mFolder / "out/elsewhere.png"));
+
+    for (int i = 2; i < 10; ++i)
+        mFolder.Write("out/concret" + std::to_string(i) + ".png", "old");
+    EXPECT_EQ(Export({{"oak/concrete.png", "newer"}}, 12).front(), "concre10.png");
 }
 
 TEST_F(KOzaImageCopiesTest, TellsWhatIsNotCopied) {
