@@ -264,6 +264,9 @@ protected:
     void ImportAttributeAnimation(OzaTavoNode& node);
     void ImportTransformAnimation(OzaTavoNode& node);
     void ImportTransformAnimation(MFnTransform& transform, OzaTavoNode& node);
+    /// Has the file's values replace the host's keys for rotation or translation on axes where the file has
+    /// none.
+    void ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node, bool isRotation);
     /// Where the node stands at the host's time.
     void SetDefaultGeometry(OzaTavoNode& node, MFnTransform& transform);
     static void ImportRotationOrder(MFnTransform& transform, const OzaTavoNode& node);

@@ -102,9 +102,13 @@ void OzaTavoImport::ImportShapeAnimation(OzaTavoNode& node) {
         return;
     const GeometryHistory history(path.node());
     const GeometryHistory::Step* nearest = history.Find(MFn::kBlendShape);
+    const KOzaGeometry* geometry = node.GetGeometry();
+    // A found mesh may have other points, or none yet: no shape would fit, and the deformer would stay empty.
+    const bool isOther = geometry && path.hasFn(MFn::kMesh) &&
+                         MFnMesh(path).numVertices() != geometry->GetControlPointsCount();
     if (nearest && node.mIsMatched)
         AnimateShapes(node, history);
-    else if (node.GetGeometry() && node.GetGeometry()->GetShapeCount() > 0)
+    else if (geometry && geometry->GetShapeCount() > 0 && !isOther)
         BuildShapes(node, path.node(), nearest ? nearest->Node : MObject());
 }
 

@@ -10,7 +10,9 @@
 #include "plugin/transformtables.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
+#include <optional>
 
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
@@ -18,6 +20,35 @@ using namespace ozaplugins_200602_KFCurve;
 using Params = OzaTavoUserParams;
 
 constexpr char kAxisNames[][2] = {"X", "Y", "Z"};
+
+static MPoint ToPoint(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
+static MVector ToVector(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
+static KOzaXMatrix MakeRotation(const KOzaVector4& angles) { return {{}, angles, {1, 1, 1, 0}}; }
+
+namespace {
+
+/// What the keys of a host transform go by.
+struct HostPivots {
+    explicit HostPivots(const MFnTransform& transform) : Order(transform.rotationOrder()) {
+        const auto toPlace = [](const auto& host) {
+            return KOzaXMatrix({host.x, host.y, host.z, 0}, {}, {1, 1, 1, 0});
+        };
+        MPoint orient, axis;
+        OzaTavoUtility::GetJointOrient(transform, orient);
+        OzaTavoUtility::GetRotateAxis(transform, axis);
+        Turns = {MakeRotation({orient.x, orient.y, orient.z, 0}), MakeRotation({axis.x, axis.y, axis.z, 0})};
+        Places = {toPlace(transform.rotatePivot(MSpace::kTransform)),
+                  toPlace(transform.rotatePivotTranslation(MSpace::kTransform)),
+                  toPlace(transform.scalePivot(MSpace::kTransform)),
+                  toPlace(transform.scalePivotTranslation(MSpace::kTransform))};
+    }
+
+    MTransformationMatrix::RotationOrder Order;
+    std::array<KOzaXMatrix, 2> Turns;
+    std::array<KOzaXMatrix, 4> Places;
+};
+
+} // namespace
 
 void OzaTavoImport::ImportAnimation(KOzaNode* root) {
     for (KOzaNodeWalk walk(root); KOzaNode* each = walk.NextNode();) {
@@ -61,12 +92,26 @@ void OzaTavoImport::ImportCameraGroupAnimation(OzaTavoNode& camera) {
 
 void OzaTavoImport::ImportTransformAnimation(OzaTavoNode& node) {
     MFnTransform transform(*node.GetDagPath());
+    // What nothing is connected to has no keys.
+    MPlugArray connected;
+    std::optional<HostPivots> before;
+    if (node.mIsMatched && !transform.getConnections(connected).error())
+        before.emplace(transform);
     ImportTransformAnimation(transform, node);
-    if (mIsOldFile)
+    if (!mIsOldFile) {
+        ImportPivots(transform, node);
+        ImportLimits(transform, node);
+        ImportIKSettings(node);
+    }
+    if (!before)
         return;
-    ImportPivots(transform, node);
-    ImportLimits(transform, node);
-    ImportIKSettings(node);
+
+    // Keys that the host had mean nothing along other axes and about other pivots.
+    const HostPivots after(transform);
+    if (after.Order != before->Order || after.Turns != before->Turns)
+        ReplaceRemainingKeys(transform, node, true);
+    if (after.Places != before->Places)
+        ReplaceRemainingKeys(transform, node, false);
 }
 
 // Translation, rotation and scaling.
@@ -109,6 +154,24 @@ void OzaTavoImport::ImportTransformAnimation(MFnTransform& transform, OzaTavoNod
     }
 }
 
+void OzaTavoImport::ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node,
+                                         bool isRotation) {
+    for (int axis = 0; axis < 3; ++axis) {
+        const KFCurve* curve = FindTransformCurve(node, isRotation ? "R" : "T", axis);
+        const KString attribute = KString(isRotation ? "rotate" : "translate") + kAxisNames[axis];
+        const MPlug plug = FindAnimatedPlug(transform, attribute.ToChars());
+        MStatus status;
+        MFnAnimCurve hostCurve(plug, &status);
+        if (status.error() || (curve && curve->KeyGetCount() > 0) || HasProtectedDriver(plug))
+            continue;
+        KFCurve still;
+        still.SetValue(curve ? curve->GetValue() : 0);
+        SetTavoCurve(hostCurve, still,
+                     isRotation ? MFnAnimCurve::kTimeToAngle : MFnAnimCurve::kTimeToDistance,
+                     isRotation ? kRadiansToDegrees : 1);
+    }
+}
+
 void OzaTavoImport::ImportRotationOrder(MFnTransform& transform, const OzaTavoNode& node) {
     // The host has no spheric order, and keeps its own then.
     ERotationOrder order;
@@ -145,10 +208,6 @@ void OzaTavoImport::SetDefaultGeometry(OzaTavoNode& node, MFnTransform& transfor
 }
 
 // Pivots.
-
-static MPoint ToPoint(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
-static MVector ToVector(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
-static KOzaXMatrix MakeRotation(const KOzaVector4& angles) { return {{}, angles, {1, 1, 1, 0}}; }
 
 void OzaTavoImport::ImportPivots(MFnTransform& transform, OzaTavoNode& node) {
     constexpr KOzaNode::EPivotSet kSet = KOzaNode::eDestinationSet;

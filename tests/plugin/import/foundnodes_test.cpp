@@ -72,6 +72,29 @@ TEST_F(FoundNodesTest, JointsAndTransformsStayWhatTheyAre) {
     EXPECT_THAT(GetPlaces(), Pointwise(DoubleNear(1e-2), places));
 }
 
+TEST_F(FoundNodesTest, KeysOfOtherPivotsDontStay) {
+    // Old files have all of a pivot in their keys, the others have keys on some axes only.
+    MakeRandomNode("transform", "shoulder", nullptr);
+    MakeRandomNode("joint", "elbow", "shoulder", false);
+    MakeRandomNode("joint", "finger", "elbow", false);
+    Make("joint", "thumb", "elbow");
+    const std::vector<double> places = GetPlaces();
+    const std::filesystem::path present = directory / "present.oza";
+    Export();
+    std::filesystem::rename(file, present);
+    Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, "OZA53_KV55");
+    Export();
+    ASSERT_FALSE(ImportFile().error());
+    std::filesystem::rename(present, file);
+    ASSERT_FALSE(ImportFile().error());
+    EXPECT_THAT(GetPlaces(), Pointwise(DoubleNear(1e-4), places));
+
+    // Where pivots stay the same, so do keys that the file lacks.
+    Key("thumb", "rotateX", {0, 1});
+    ASSERT_FALSE(ImportFile().error());
+    EXPECT_EQ(MFnAnimCurve(FindPlug("thumb", "rotateX")).numKeys(), 2u);
+}
+
 TEST_F(FoundNodesTest, WhatIsShownOrHiddenStaysSo) {
     // Files have one visibility for a node and its shape, and no area or volume lights.
     constexpr const char* kShapes[] = {"camera",      "spotLight",    "areaLight",

@@ -5,6 +5,8 @@
 #include "tests/host/sheet.h"
 #include "tests/plugin/import/roundtripscene.h"
 
+#include <gmock/gmock.h>
+
 using namespace ozaplugins_200602;
 
 namespace {
@@ -131,6 +133,25 @@ TEST_F(OzaTavoImportShapeTest, WeightsGoByTheirNamesBeforeTheirPlaces) {
                         << version << isMotionAlone << *row.HostTargets.begin();
                 }
             }
+}
+
+TEST_F(OzaTavoImportShapeTest, MeshesWithoutPointsGetNoDeformerToKeepThemSo) {
+    const std::filesystem::path character = directory / "character.oza";
+    MakeSheet("face");
+    MakeBlend("moods", {"smile"});
+    Key("moods.weight[1]", {0, 1, 0.5});
+    const std::vector<double> heights = GetHeights();
+    Export();
+    std::filesystem::rename(file, character);
+    Set(Params::kExportAnimationOnly, true);
+    Export();
+
+    tavo::GetScene().Clear();
+    ASSERT_FALSE(ImportFile(Params::kMerge).error());
+    std::filesystem::rename(character, file);
+    ASSERT_FALSE(ImportFile(Params::kExclusiveMerge).error());
+    ASSERT_FALSE(ImportFile(Params::kMerge).error());
+    EXPECT_THAT(GetHeights(), testing::Pointwise(testing::DoubleNear(1e-5), heights));
 }
 
 TEST_F(OzaTavoImportShapeTest, PropertiesKeepValuesAndKeys) {
