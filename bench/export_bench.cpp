@@ -8,7 +8,14 @@
 #include "plugin/export/ozatavoexport.h"
 #include "plugin/ozatavouserparams.h"
 
+#include <cstring>
+
 namespace {
+
+void MakeStillTransforms(int count) {
+    for (int i = 0; i < count; ++i)
+        MFnTransform().create();
+}
 
 void MakeTransforms(int count) {
     for (int i = 0; i < count; ++i) {
@@ -87,16 +94,27 @@ void MeasureExport(const std::string& folder, int size, const std::string& what,
 
 } // namespace
 
-int main() {
+/// Runs all rows, or the one that is named, as large as it is told. Twice the scene is to take about twice
+/// the time.
+int main(int argc, char** argv) {
+    constexpr struct {
+        const char* Name;
+        int Count;
+        void (*Make)(int size);
+    } rows[] = {{"still transforms", 10000, MakeStillTransforms},
+                {"transforms with 15 keys", 10000, MakeTransforms},
+                {"polygons with 60 materials", 100000, MakePaintedMesh},
+                {"points on 100 joints", 10000, MakeSkin},
+                {"small meshes", 1000, MakeMeshes}};
+
     const BenchFolder folder;
     const std::string path = folder / "";
     ozaplugins_200602_KBaselib::KLib_SetMasterDirectory(path.c_str());
     ozaplugins_200602_KBaselib::KLib_SetConfigDirectory(path.c_str());
     OzaTavoUserParams::UserParamsRef()->SetBoolParam(OzaTavoUserParams::kExportShowUI, false);
 
-    MeasureExport(path, 10000, "transforms with 15 keys", MakeTransforms);
-    MeasureExport(path, 100000, "polygons with 60 materials", MakePaintedMesh);
-    MeasureExport(path, 10000, "points on 100 joints", MakeSkin);
-    MeasureExport(path, 1000, "small meshes", MakeMeshes);
+    for (const auto& row : rows)
+        if (argc < 2 || std::strcmp(argv[1], row.Name) == 0)
+            MeasureExport(path, argc > 2 ? std::atoi(argv[2]) : row.Count, row.Name, row.Make);
     OzaTavoUserParams::FreeUserParams();
 }

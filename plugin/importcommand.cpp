@@ -1,6 +1,7 @@
 #include "plugin/importcommand.h"
 
 #include "host/api/mglobal.h"
+#include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/io/kstreamoptionsoza.h"
 #include "plugin/optioncontrols.h"
 #include "plugin/ozatavodialogs.h"
@@ -85,6 +86,9 @@ KStreamOptions* UpdateStreamOptionsFromUserParam(KOzaImporter& importer) {
         dxfOptions->SetWeldVertices(params.GetBoolParam(Params::kImportDXFWeldVertices));
         dxfOptions->SetCreateRootNode(true);
     }
+    // The host can't hold two nodes of one name in one place, and readers refuse them.
+    if (auto* motionOptions = dynamic_cast<KStreamOptionsMotion*>(options))
+        motionOptions->SetOption(KStreamOptionsMotion::kRenameDuplicateNames, kOptionOn);
     return options;
 }
 

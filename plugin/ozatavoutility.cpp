@@ -74,19 +74,20 @@ double OzaTavoUtility::TimeUnitRatio() { return MTime(1, MTime::kSeconds).as(MTi
 
 // What drives a node.
 
+bool OzaTavoUtility::IsUserNumber(const MFnDependencyNode& node, const MPlug& plug) {
+    const MObject attribute = plug.attribute();
+    const MObject compound = MFnAttribute(attribute).parent();
+    return (attribute.hasFn(MFn::kNumericAttribute) || attribute.hasFn(MFn::kEnumAttribute)) &&
+           node.attributeClass(compound.isNull() ? attribute : compound) ==
+               MFnDependencyNode::kLocalDynamicAttr;
+}
+
 bool OzaTavoUtility::IsUserPropertiesAnimated(const MFnTransform& transform) {
-    const unsigned count = transform.attributeCount();
-    for (unsigned i = 0; i < count; ++i) {
-        const MObject attribute = transform.attribute(i);
-        const bool isNumber = attribute.hasFn(MFn::kNumericAttribute) || attribute.hasFn(MFn::kEnumAttribute);
-        if (!isNumber || transform.attributeClass(attribute) != MFnDependencyNode::kLocalDynamicAttr)
-            continue;
-        MStatus status;
-        const MPlug plug = transform.findPlug(attribute, &status);
-        if (!status.error() && FindAnimCurve(plug).numKeys() > 0)
-            return true;
-    }
-    return false;
+    MPlugArray connected;
+    transform.getConnections(connected);
+    return std::any_of(connected.begin(), connected.end(), [&](const MPlug& plug) {
+        return IsUserNumber(transform, plug) && FindAnimCurve(plug).numKeys() > 0;
+    });
 }
 
 bool OzaTavoUtility::GetDependencyOfThisType(const MObject& start, MFn::Type type, MObject& result,

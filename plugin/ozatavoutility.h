@@ -44,7 +44,9 @@ public:
 
     // What drives a node.
 
-    /// Whether a curve with keys drives an attribute that a user added.
+    /// Whether the plug belongs to a number, a choice or a vector that a user added.
+    static bool IsUserNumber(const MFnDependencyNode& node, const MPlug& plug);
+    /// Whether a curve with keys drives one of these.
     static bool IsUserPropertiesAnimated(const MFnTransform& transform);
 
     /// The nearest node of a kind that the start is connected to, directly or through others; the start

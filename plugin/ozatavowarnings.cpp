@@ -67,6 +67,25 @@ void OzaTavoWarnings::WarnOfNames(const char* title, Lines lines, const KSdkVect
                JoinLines(lines) + kLineBreak + MakeNameRows(names) + kLineBreak + JoinLines(moreLines));
 }
 
+KSdkVector<KString> OzaTavoWarnings::SplitLines(const KString& text) {
+    KSdkVector<KString> lines;
+    for (int start = 0; start < text.GetLen();) {
+        const int found = text.Find('\n', start);
+        const int end = found < 0 ? text.GetLen() : found;
+        const KString line = text.Mid(start, end - start).UnPad(KString::ePadTrailing);
+        if (!line.IsEmpty())
+            lines.push_back(line);
+        start = end + 1;
+    }
+    return lines;
+}
+
+void OzaTavoWarnings::WarnOfMessage(const char* title, const KString& message) {
+    const KSdkVector<KString> lines = SplitLines(message);
+    if (!lines.empty())
+        Warn(title, lines);
+}
+
 void OzaTavoWarnings::ShowDialog(const char* title, const KString& message) const {
     if (!OzaTavoUserParams::UserParamsRef()->GetBoolParam(mShowUIOption))
         return;

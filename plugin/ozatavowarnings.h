@@ -27,6 +27,11 @@ public:
     void WarnOfNames(const char* title, Lines lines, const ozaplugins_200602::KSdkVector<KString>& names,
                      Lines moreLines);
 
+    /// What a reader or writer of the SDK had to tell, line by line: nothing when it is empty.
+    void WarnOfMessage(const char* title, const KString& message);
+    /// The lines of a text that say anything.
+    static ozaplugins_200602::KSdkVector<KString> SplitLines(const KString& text);
+
     /// In the log alone.
     void Log(Lines lines);
     /// In a dialog alone. A backslash and an n stand for a line break.

@@ -164,6 +164,9 @@ private:
     std::map<KString, KString> mNames;
 };
 
+/// Whether a name can be that of an image. Lights that throw none may have their own name for one.
+bool IsImageName(const KString& name) { return name.Find('.') >= 0 || name.Find('/') >= 0; }
+
 /// A media file on its way into the scene file, or beside it.
 class MediaFile {
 public:
@@ -200,7 +203,7 @@ public:
         const KString& source = FileIsRegular(mName) ? mName : fullName;
         if (FileIsRegular(source) && !IsImageFile(source))
             mContext.MissingImages.try_emplace(mName, "It is no image");
-        else if (!mFile.FieldWriteEmbeddedFile(mName, source) && !mName.IsEmpty() &&
+        else if (!mFile.FieldWriteEmbeddedFile(mName, source) && IsImageName(mName) &&
                  mFile.GetLastErrorID() == kOzaErrorNone)
             mContext.MissingImages.try_emplace(mName, std::strerror(errno));
     }

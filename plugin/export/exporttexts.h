@@ -38,6 +38,13 @@ inline constexpr char sgNamespaceAtRoots_WARNING_1[] =
 inline constexpr char sgNamespaceAtRoots_WARNING_2[] =
     "them otherwise the compatibility may be broken during mergeback.";
 
+// Motion.
+inline constexpr char sgDrivenNodes[] =
+    "Other nodes move the following ones, by connections, driven keys, constraints or IK.";
+inline constexpr char sgDrivenNodes_1[] =
+    "The file has keys over time alone: they stand still there, or move at other times.";
+inline constexpr char sgDrivenNodes_2[] = "Bake their animation before the export to keep it.";
+
 // Meshes.
 inline constexpr char sgPolySmoothFacet_WARNING[] =
     "The plugin has detected a polygonSmoothFacet operator and a skinCluster.";
@@ -81,6 +88,8 @@ inline constexpr char sgInvalidTarget_A[] = "The TargetObject : ";
 inline constexpr char sgInvalidTarget_REASON[] =
     " number of vertices does not match the baseObject number of vertices.";
 inline constexpr char sgInvalidTarget_IGNORING_TARGET[] = "Ignoring this target.";
+inline constexpr char sgEnvelope[] =
+    ": the file has no place for the envelope of this blend shape, which is exported at full strength.";
 
 // The versions of OZA files that users can choose from, newest first; a null ends each table.
 inline constexpr const char* KOZA_OZA6_SUPPORTED_VERSIONS[] = {"OZA200602_KV75", "OZA200508_KV70",

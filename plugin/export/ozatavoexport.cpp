@@ -33,6 +33,10 @@ MStatus OzaTavoExport::Export(const char* fileName, KOzaExporter::EFileFormat fo
         const MStatus built = BuildScene();
         return built.error() ? built : WriteOzaFile(fileName, format);
     });
+    // It may fill the memory that telling takes.
+    if (status.error())
+        mManager.reset();
+    GetWarnings().WarnOfMessage(sgExportWarning, mMessage);
     if (status.error()) {
         log += sgFileExportFailed;
         log += status.errorString().asChar();
@@ -207,6 +211,8 @@ MStatus OzaTavoExport::WriteOzaFile(const char* fileName, KOzaExporter::EFileFor
     KStreamOptionsDxf dxfOptions;
     KStreamOptions* options = nullptr;
     if (format <= KOzaExporter::eOZAEncrypted) {
+        // Drawings hold no motion at all.
+        WarnOfDrivenNodes();
         SetOzaForm(exporter);
         FillOptions(exporter, ozaOptions);
         options = &ozaOptions;
@@ -219,7 +225,7 @@ MStatus OzaTavoExport::WriteOzaFile(const char* fileName, KOzaExporter::EFileFor
             Params::UserParamsRef()->GetBoolParam(Params::kExportDXFDeformedModels));
         options = &dxfOptions;
     }
-    if (exporter.Export(*mScene, options))
-        return MStatus::kSuccess;
-    return {MStatus::kFailure, exporter.GetLastErrorString()};
+    const bool isWritten = exporter.Export(*mScene, options);
+    exporter.GetMessage(mMessage);
+    return isWritten ? MStatus() : MStatus(MStatus::kFailure, exporter.GetLastErrorString());
 }

@@ -80,6 +80,7 @@ public:
     void LogWarning(std::initializer_list<KString> lines);
 
     OzaTavoSdkManager& GetManager() { return *mManager; }
+    /// Gone after a failure.
     KOzaScene& GetScene() const { return *mScene; }
 
     // Selections.
@@ -198,6 +199,16 @@ private:
     bool ExportAnimatedValues(OzaTavoNode& node, const MObject& source,
                               std::span<const AnimatedValue> values);
 
+    // What moves a node, and isn't a curve over time: files don't hold it.
+
+    /// Takes note of what drives a value that has a curve in the file.
+    void NoteDriver(const OzaTavoNode& node, const MPlug& plug);
+    /// The same for all connected plugs of the node's transform.
+    void NoteDrivers(const OzaTavoNode& node, const MFnTransform& transform, const MPlugArray& connected);
+    void NoteChains();
+    /// Names the nodes that this moves as time goes by.
+    void WarnOfDrivenNodes();
+
     // Lights, cameras and effectors. What exports curves tells whether there are any.
 
     bool ExportNodeAttribute(OzaTavoNode& node);
@@ -234,7 +245,7 @@ private:
     void SetShapeOnModels(OzaTavoNode& node, const MObject& shape, const MFnBlendShapeDeformer& deformer);
     void AddShape(OzaTavoNode& node, const MPlug& weight, const MObject& target,
                   KTavoWarnOnce& invalidTarget);
-    static void SetWeight(OzaTavoNode& node, int shapeIndex, const MPlug& weight);
+    void SetWeight(OzaTavoNode& node, int shapeIndex, const MPlug& weight);
     /// The normals of a target as a mesh has its own: by point or by corner.
     static void ReadTargetNormals(const MObject& target, const KOzaMesh& mesh, KOzaShape& shape);
 
@@ -267,10 +278,19 @@ private:
     KOzaScene* mScene = nullptr;
     OzaTavoNode* mRoot = nullptr;
     ozaplugins_200602::OzaLogFile* mLog = nullptr;
+    /// What the writer of the file had to tell.
+    KString mMessage;
 
     bool mIsSelectionOnly = false;
     MSelectionList mSelection;
     MSelectionList mAddedParents;
+
+    /// What something else than the time may move, with the node that the file has for it.
+    struct DrivenPlug {
+        MObject Node;
+        MPlug Plug;
+    };
+    ozaplugins_200602::KSdkVector<DrivenPlug> mDrivenPlugs;
 
     /// Converts what the host tells in terms of its world, such as bind poses.
     FileWorld mWorld;

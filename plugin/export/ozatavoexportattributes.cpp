@@ -41,9 +41,10 @@ bool OzaTavoExport::ExportAnimatedValues(OzaTavoNode& node, const MObject& sourc
     const bool isReduced = Params::UserParamsRef()->GetBoolParam(Params::kExportApplyCstKeyRed);
     bool isAnimated = false;
     for (const AnimatedValue& value : values) {
+        const MPlug plug = MFnDependencyNode(source).findPlug(value.Attribute);
+        NoteDriver(node, plug);
         MStatus status;
-        const MFnAnimCurve hostCurve =
-            FindAnimCurve(MFnDependencyNode(source).findPlug(value.Attribute), &status);
+        const MFnAnimCurve hostCurve = FindAnimCurve(plug, &status);
         if (status.error())
             continue;
 
@@ -200,7 +201,9 @@ bool OzaTavoExport::ExportIKMarkerAttributesCurves(OzaTavoNode& node) {
     const MFnDependencyNode effector(node.GetDagPath()->node());
     bool isAnimated = false;
     for (const AnimatedValue& reach : kReach) {
-        const MFnAnimCurve source = FindAnimCurve(effector.findPlug(reach.Attribute));
+        const MPlug plug = effector.findPlug(reach.Attribute);
+        NoteDriver(node, plug);
+        const MFnAnimCurve source = FindAnimCurve(plug);
         // Other programs read the reach from the default take, from which the export take is made.
         KFCurve* curve = (node.GetDefaultTakeNode()->*reach.GetCurve)();
         if (!curve || source.numKeys() == 0)

@@ -48,6 +48,8 @@ void OzaTavoExport::SetShapeOnModels(OzaTavoNode& node, const MObject& shape,
     };
     MIntArray indices;
     deformer.weightIndexList(indices);
+    if (indices.length() > 0 && (deformer.envelope() != 1 || deformer.findPlug("envelope").isConnected()))
+        LogWarning({deformer.name().asChar() + KString(sgEnvelope)});
     for (unsigned i = 0; i < indices.length(); ++i) {
         OzaTavoProgressMeter::Activate(sgProcessingStatusXofY, i + 1, indices.length());
         const MPlug weight = deformer.findPlug("weight")[unsigned(indices[i])];
@@ -125,6 +127,7 @@ void OzaTavoExport::SetWeight(OzaTavoNode& node, int shapeIndex, const MPlug& we
         if (KFCurve* curve = geometry.GetShapeChannel(node.GetTakeNode(i), shapeIndex))
             curve->SetValue(float(value * kPercent));
 
+    NoteDriver(node, weight);
     const MFnAnimCurve source = FindAnimCurve(weight);
     if (source.numKeys() == 0)
         return;

@@ -40,10 +40,15 @@ void OzaTavoExport::ExportTransformOf(OzaTavoNode& node) {
         node.SetDefaultS({1, 1, 1, 0});
     const bool hasAnimatedAttribute = ExportNodeAttribute(node);
     AdjustTransform(node, transform);
-    const bool isVisibilityAnimated = ExportAnimatedVisibility(node);
-    const bool hasAnimatedProperties = OzaTavoUtility::IsUserPropertiesAnimated(transform);
+
+    // What has no connections is not animated.
+    MPlugArray connected;
+    const bool isConnected(transform.getConnections(connected));
+    NoteDrivers(node, transform, connected);
+    const bool isVisibilityAnimated = isConnected && ExportAnimatedVisibility(node);
+    const bool hasAnimatedProperties = isConnected && OzaTavoUtility::IsUserPropertiesAnimated(transform);
     if (hasAnimatedAttribute || isVisibilityAnimated || hasAnimatedProperties ||
-        IsTransformAnimated(transform))
+        (isConnected && IsTransformAnimated(transform)))
         ExportAnimation(node, transform);
     if (hasAnimatedProperties)
         ExportUserProperties(node, transform);

@@ -42,6 +42,7 @@ inline constexpr char sgPassXofY[] = "Pass %d of %d";
 // Attributes that take no animation.
 inline constexpr char sgLockedAttribute[] = ": this attribute is locked. Cannot transfer ";
 inline constexpr char sgNonKeyableAttribute[] = ": this attribute is non-keyable. Cannot transfer ";
+inline constexpr char sgDrivenAttribute[] = ": another node drives this attribute. Cannot transfer ";
 inline constexpr char sgAnimationData[] = "animation data.";
 inline constexpr char sgData[] = "data.";
 inline constexpr char sgLockedAttribute_NOTE[] =

@@ -14,6 +14,8 @@
 #include "plugin/ozatavoutility.h"
 #include "plugin/scripttext.h"
 
+#include <algorithm>
+
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 using Params = OzaTavoUserParams;
@@ -44,14 +46,29 @@ MStatus OzaTavoImport::Import(KStreamOptions* options) {
         const MStatus prepared = read.error() ? read : PrepareScene();
         return prepared.error() ? prepared : BuildHostScene();
     });
-    if (status.error()) {
-        Warn(sgImportError, {status.errorString().asChar()});
-        MPxCommand::displayError(MString(sgFileImportFailed) + " " + mImporter->GetFileName().ToChars() +
-                                 ": " + status.errorString());
-    }
+    // It may fill the memory that telling takes.
     DestroyScene();
+    TellOutcome(status);
     mLog.reset();
     return status;
+}
+
+void OzaTavoImport::TellOutcome(const MStatus& status) {
+    KString message;
+    mImporter->GetMessage(message);
+    if (!status.error()) {
+        OzaTavoWarnings(*mLog, Params::kImportShowUI).WarnOfMessage(sgImportWarning, message);
+        return;
+    }
+    // Both may say the same.
+    const KSdkVector<KString> reason = OzaTavoWarnings::SplitLines(status.errorString().asChar());
+    KSdkVector<KString> lines = reason;
+    for (const KString& line : OzaTavoWarnings::SplitLines(message))
+        if (std::find(reason.begin(), reason.end(), line) == reason.end())
+            lines.push_back(line);
+    Warn(sgImportError, lines);
+    MPxCommand::displayError(MString(sgFileImportFailed) + " " + mImporter->GetFileName().ToChars() + ": " +
+                             status.errorString());
 }
 
 MStatus OzaTavoImport::ReadScene(KStreamOptions* options) {

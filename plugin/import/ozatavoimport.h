@@ -117,8 +117,9 @@ public:
     /// which animates it. Null when the node lacks the attribute.
     static MPlug FindAnimatedPlug(const MFnDependencyNode& node, const char* attribute);
     static MPlug FindAnimatedPlug(const MPlug& plug);
-    /// Whether another value than the time drives the plug, and the user protects such keys.
-    static bool HasProtectedDriver(const MPlug& plug);
+    /// Whether another value than the time drives the plug, and the user protects such keys. Then the log
+    /// tells that those of the curve are left out.
+    bool HasProtectedDriver(const MPlug& plug, const KFCurve& curve);
 
 protected:
     // The whole. Whoever derives from the import sees its scene between these.
@@ -127,6 +128,8 @@ protected:
     MStatus PrepareScene();
     MStatus BuildHostScene();
     void DestroyScene();
+    /// What the reader had to tell, and why the import failed, if it did.
+    void TellOutcome(const MStatus& status);
 
     // The file's scene, ready for the host.
 
@@ -343,6 +346,7 @@ protected:
     /// What the user wants with the animation of locked attributes.
     enum ELockedAnswer : int { eUnlockAll = 0, eUnlockOne = 1, eKeepAllLocked = 2 };
     bool MayUnlock(const KString& message);
+    void LogDrivenKeys(const MPlug& plug, const KFCurve& curve);
     ELockedAnswer mLockedAnswer = eUnlockOne;
     KTavoWarnOnce mNonKeyableWarning;
 

@@ -48,16 +48,33 @@ MStatus OzaTavoImport::SetTavoCurve(const MFnDependencyNode& node, const char* a
     return plug.isNull() ? MStatus(MStatus::kFailure) : SetTavoCurve(plug, curve, type, divisor);
 }
 
-bool OzaTavoImport::HasProtectedDriver(const MPlug& plug) {
-    if (!Params::UserParamsRef()->GetBoolParam(Params::kProtectDrivenKeys))
-        return false;
-    const MString driver = AskFirst("setDrivenKeyframe -q -cd " + QuoteText(GetScriptName(plug)));
-    return driver.length() > 0 && driver != "No drivers.";
-}
-
 /// Says that an attribute takes nothing from the file, and why.
 static KString MakeRefusal(const MPlug& plug, const char* reason, bool hasKeys) {
     return KString(plug.name().asChar()) + reason + (hasKeys ? sgAnimationData : sgData);
+}
+
+void OzaTavoImport::LogDrivenKeys(const MPlug& plug, const KFCurve& curve) {
+    if (curve.KeyGetCount() > 0)
+        *mLog += MakeRefusal(plug, sgDrivenAttribute, true);
+}
+
+bool OzaTavoImport::HasProtectedDriver(const MPlug& plug, const KFCurve& curve) {
+    if (!Params::UserParamsRef()->GetBoolParam(Params::kProtectDrivenKeys))
+        return false;
+    const MString driver = AskFirst("setDrivenKeyframe -q -cd " + QuoteText(GetScriptName(plug)));
+    const bool isDriven = driver.length() > 0 && driver != "No drivers.";
+    if (isDriven)
+        LogDrivenKeys(plug, curve);
+    return isDriven;
+}
+
+/// Whether another plug feeds this one or the compound that holds it.
+static bool IsDriven(const MPlug& plug) {
+    MPlugArray sources;
+    MStatus status;
+    const MPlug compound = plug.parent(&status);
+    return plug.connectedTo(sources, true, false) ||
+           (!status.error() && compound.connectedTo(sources, true, false));
 }
 
 /// Unlocks a plug and, where that is not enough, the compound that holds it.
@@ -83,7 +100,7 @@ MStatus OzaTavoImport::SetTavoCurve(const MPlug& plug, KFCurve& curve, MFnAnimCu
                                     double divisor) {
     MStatus status;
     MFnAnimCurve hostCurve(plug, &status);
-    if (HasProtectedDriver(plug))
+    if (HasProtectedDriver(plug, curve))
         return status;
     if (status.error() && status != MStatus::kNotFound)
         return MStatus::kFailure;
@@ -106,6 +123,8 @@ MStatus OzaTavoImport::SetTavoCurve(const MPlug& plug, KFCurve& curve, MFnAnimCu
     }
     if (!plug.isKeyable())
         Warn(sgImportWarning, {MakeRefusal(plug, sgNonKeyableAttribute, hasKeys)}, &mNonKeyableWarning);
+    else if (IsDriven(plug))
+        LogDrivenKeys(plug, curve);
     // What a character node feeds refuses values.
     if (!hasKeys && plug.node().hasFn(MFn::kCharacter))
         MPlug(plug).setValue(curve.GetValue() / divisor);

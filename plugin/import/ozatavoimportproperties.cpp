@@ -10,7 +10,7 @@ using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 
 void OzaTavoImport::AddUserProperties(const MFnTransform& transform, OzaTavoNode& node) {
-    if (!node.GetNodeAttribute())
+    if (!node.GetNodeAttribute() || node.GetPropertyCount(KOzaUserProperty::eUser) == 0)
         return;
     for (int i = 0; i < node.GetPropertyCount(); ++i) {
         KOzaUserProperty& property = *node.GetProperty(i);

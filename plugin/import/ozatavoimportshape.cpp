@@ -27,7 +27,7 @@ constexpr double kPercent = 100;
 void OzaTavoImport::ImportUserProperties(OzaTavoNode& node) {
     MStatus status;
     const MFnTransform transform(node.GetDagPath()->transform(), &status);
-    if (!node.GetNodeAttribute() || status.error())
+    if (!node.GetNodeAttribute() || node.GetPropertyCount(KOzaUserProperty::eUser) == 0 || status.error())
         return;
     for (int i = 0; i < node.GetPropertyCount(); ++i) {
         KOzaUserProperty& property = *node.GetProperty(i);
@@ -311,7 +311,7 @@ void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& hist
     for (std::size_t i = 0; i < motion.size(); ++i) {
         KFCurve* curve = motion[i].Curve;
         MPlug weight = weights[i];
-        if (!curve || weight.isNull() || HasProtectedDriver(weight))
+        if (!curve || weight.isNull() || HasProtectedDriver(weight, *curve))
             continue;
 
         // The user's rig decides which weights take keys.

@@ -162,10 +162,10 @@ void OzaTavoImport::ReplaceRemainingKeys(const MFnTransform& transform, const Oz
         const MPlug plug = FindAnimatedPlug(transform, attribute.ToChars());
         MStatus status;
         MFnAnimCurve hostCurve(plug, &status);
-        if (status.error() || (curve && curve->KeyGetCount() > 0) || HasProtectedDriver(plug))
-            continue;
         KFCurve still;
         still.SetValue(curve ? curve->GetValue() : 0);
+        if (status.error() || (curve && curve->KeyGetCount() > 0) || HasProtectedDriver(plug, still))
+            continue;
         SetTavoCurve(hostCurve, still,
                      isRotation ? MFnAnimCurve::kTimeToAngle : MFnAnimCurve::kTimeToDistance,
                      isRotation ? kRadiansToDegrees : 1);

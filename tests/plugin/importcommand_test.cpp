@@ -109,6 +109,47 @@ TEST_F(ImportCommandTest, WhatCannotBeReadLeavesTheOpenSceneAlone) {
     }
 }
 
+TEST_F(ImportCommandTest, TheUserHearsWhatTheReaderTells) {
+    const std::string joint = "JOINT Leg\n{\nOFFSET 0 1 0\nCHANNELS 0\n}\n";
+    const struct {
+        const char* Name;
+        std::string Content;
+        bool IsRead;
+        const char *Title, *Told;
+    } rows[] = {
+        {"a.obj", "mtllib gone.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n", true, "OZA import Warning",
+         "\tUnable to load material library\n"},
+        // Two markers of one name get different ones.
+        {"a.trc",
+         "PathFileType\t4\t(X/Y/Z)\ta.trc\n"
+         "DataRate\tCameraRate\tNumFrames\tNumMarkers\tUnits\tOrigDataRate\tOrigDataStartFrame\tOrigNumFrames"
+         "\n"
+         "60\t60\t1\t2\tmm\t60\t1\t1\nFrame#\tTime\tArm\t\t\tArm\n\t\tX1\tY1\tZ1\tX2\tY2\tZ2\n\n"
+         "1\t0\t1\t2\t3\t4\t5\t6\n",
+         true, "OZA import Warning", "\tArm  -->  Arm 1\n"},
+        {"a.bvh",
+         "HIERARCHY\nROOT Hips\n{\nOFFSET 0 0 0\nCHANNELS 1 Xposition\n" + joint + joint +
+             "}\nMOTION\nFrames: 1\nFrame Time: 1\n0\n",
+         false, "OZA import Error", "\tFile is corrupted\n\tDuplicate names found in a.bvh:\n"},
+    };
+    Run("OZAImportShowUI -v true");
+    for (const auto& row : rows) {
+        const std::filesystem::path path = directory / row.Name;
+        std::ofstream(path) << row.Content;
+        tavo::Windows::Get().Clear();
+        bool isRead = true;
+        try {
+            Run("OZAImport -caller OZAImportDialog -f " + Quote(path));
+        } catch (const tavo::ScriptError&) {
+            isRead = false;
+        }
+        EXPECT_EQ(isRead, row.IsRead) << row.Name;
+        EXPECT_THAT(Read(log), HasSubstr(row.Told));
+        ASSERT_EQ(tavo::Windows::Get().GetDialogs().size(), 1u) << row.Name;
+        EXPECT_EQ(tavo::Windows::Get().GetDialogs()[0].title, row.Title);
+    }
+}
+
 TEST_F(ImportCommandTest, AnswersAboutTheTakesOfTheFileThatIsOpen) {
     EXPECT_THROW(Run("OZAGetTakeCount"), tavo::ScriptError);
     EXPECT_EQ(tavo::GetPrinted().back(), "No OZA file to query. Use command OZARead first.");

@@ -242,7 +242,8 @@ TEST_F(MediaFiles, ThatCannotBeEmbeddedAreNamed) {
     for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
         KOzaScene& scene =
             CreateScene({CreateTexture("Wood", "/gone/wood.png"), CreateTexture("Planks", "/gone/wood.png"),
-                         CreateTexture("Folder", "/usr/lib"), CreateTexture("Secret", "/proc/self/environ")});
+                         CreateTexture("Folder", "/usr/lib"), CreateTexture("Of a light", "spotLight1"),
+                         CreateTexture("Secret", "/proc/self/environ")});
         EXPECT_EQ(SaveWithMedia(scene, format),
                   "Unable to embed image /gone/wood.png: No such file or directory\n"
                   "Unable to embed image /proc/self/environ: It is no image\n"

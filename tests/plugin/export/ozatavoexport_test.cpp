@@ -31,6 +31,24 @@ TEST_F(OzaTavoExportTest, WithoutMemoryTheOldFileStays) {
     EXPECT_GT(Read(file).size(), 100u);
 }
 
+TEST_F(OzaTavoExportTest, TheUserHearsWhatTheWriterTells) {
+    MakeSheet("sheet");
+    MakeShader("wood", {"sheetShape"});
+    MFnSpotLight().create(MObject(), true);
+    Run("shadingNode -at file; setAttr file1.fileTextureName -type \"string\" \"/gone/wood.tif\";"
+        "connectAttr file1.outColor wood.color");
+    Set(Params::kExportEmbedTextures, true);
+    const std::string told =
+        "OZA Export Warning: Unable to embed image /gone/wood.tif: No such file or directory\n";
+    for (const bool hasWindow : {false, true}) {
+        Set(Params::kExportShowUI, hasWindow);
+        std::filesystem::remove(log);
+        Export();
+        EXPECT_THAT(Read(log), EndsWith("\n\n\t" + told + "\t\n"));
+        EXPECT_EQ(tavo::Windows::Get().GetDialogs().size(), std::size_t(hasWindow));
+    }
+}
+
 TEST_F(OzaTavoExportTest, CamerasKnowTheGroupThatAimsThem) {
     const KTavoExportCameraInfo free(FindPath("persp"));
     EXPECT_TRUE(free.mCameraObject == Find("perspShape"));

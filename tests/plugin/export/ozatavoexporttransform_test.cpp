@@ -153,6 +153,17 @@ TEST_F(OzaTavoExportTransformTest, OnlyWhatIsAnimatedGetsATake) {
     EXPECT_EQ(FindExported("turning")->FindTakeNode("Take 001")->GetEulerRotationZ()->KeyGetCount(), 31);
 }
 
+TEST_F(OzaTavoExportTransformTest, OneComponentOfAUserPropertyMayBeAllThatMoves) {
+    MFnDependencyNode(Make("transform", "box"))
+        .addAttribute(MFnNumericAttribute().create("wind", "wind", MFnNumericData::k3Double));
+    Key("box", "windY", {0, 4});
+    Export();
+    KOzaNode& box = *FindExported("box");
+    KOzaTakeNode* take = box.FindTakeNode("Take 001");
+    ASSERT_TRUE(take);
+    EXPECT_EQ(take->GetPropertyAnimation(box.FindPropertyByName("wind"), 1)->KeyGetCount(), 2);
+}
+
 TEST_F(OzaTavoExportTransformTest, UserPropertiesKeepValueLimitsTextsAndAnimation) {
     const MObject box = Make("transform", "box");
     MFnDependencyNode node(box);

@@ -39,6 +39,28 @@ TEST_F(OzaTavoImportTest, WithoutMemoryTheOpenSceneStays) {
     EXPECT_NE(tavo::GetScene().Write(), before);
 }
 
+TEST_F(OzaTavoImportTest, AFailureIsToldWhenTheSceneNoLongerFillsTheMemory) {
+    constexpr int kNodeCount = 100;
+    for (int i = 0; i < kNodeCount; ++i)
+        Add(("Node" + std::to_string(i)).c_str());
+    ASSERT_FALSE(Import().error());
+
+    Set(Params::kImportShowUI, true);
+    Params::UserParamsRef()->SetImportType(Params::kCreate);
+    OzaTavoImport import;
+    import.OpenProject(file.c_str());
+    static int freedBehindDialog = 0;
+    ozaplugins_200602::SetFreeHandler([](void* block) {
+        freedBehindDialog += !tavo::Windows::Get().GetDialogs().empty();
+        std::free(block);
+    });
+    tavo::MakeFail("file");
+    EXPECT_TRUE(import.Import(nullptr).error());
+    ozaplugins_200602::SetFreeHandler(std::free);
+    EXPECT_EQ(tavo::Windows::Get().GetDialogs().size(), 1u);
+    EXPECT_LT(freedBehindDialog, kNodeCount);
+}
+
 TEST_F(OzaTavoImportTest, TheUserHearsOfSkinsWithoutBindPose) {
     KOzaNode* node = Add("Coat");
     KOzaMesh* mesh = writer.CreateKOzaMesh();

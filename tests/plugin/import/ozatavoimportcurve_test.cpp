@@ -130,6 +130,22 @@ TEST_F(ImportCurve, ProtectedKeysStayAndOthersGo) {
     EXPECT_EQ(old.value(0), 3);
 }
 
+TEST_F(ImportCurve, TheLogTellsOfKeysThatADrivenAttributeDoesNotTake) {
+    Make("transform", "slider");
+    Run("connectAttr slider.translateX ball.translateX; connectAttr slider.rotate ball.rotate");
+    Connect(FindPlug("slider", "scaleX"), Key("ball", "scaleX", {1}).findPlug("input"));
+    Set(Params::kProtectDrivenKeys, true);
+    KFCurve still;
+    const auto moving = MakeCurve({0, 1});
+    for (const char* attribute : {"translateX", "rotateY", "scaleX", "scaleY"})
+        for (KFCurve* curve : {&still, &*moving})
+            import.SetTavoCurve(FindPlug("ball", attribute), *curve, MFnAnimCurve::kTimeToUnitless, 1);
+    import.OpenProject("b.oza");
+    const std::string reason = ": another node drives this attribute. Cannot transfer animation data.\n";
+    EXPECT_THAT(Read(log), testing::EndsWith("\n\n\tball.translateX" + reason + "\tball.rotateY" + reason +
+                                             "\tball.scaleX" + reason));
+}
+
 TEST_F(ImportCurve, ACharacterNodeGetsTheKeysOfWhatItAnimates) {
     tavo::GetScene().CreateNode("character", "cast");
     Run("connectAttr cast.linearValues[0] ball.translateZ");
