@@ -49,7 +49,7 @@ int KBaseArray::Resize(int count) {
 }
 
 void KBaseArray::AddMultiple(int n) {
-    if (n > 0 && GrowTo(std::int64_t(mCount) + n)) {
+    if (n > 0 && GrowTo(GetBlockedCount(std::int64_t(mCount) + n))) {
         ClearItems(mCount, mCount + n);
         mCount += n;
     }
@@ -80,7 +80,7 @@ void KBaseArray::CopyFrom(const KBaseArray& other) {
 
 void KBaseArray::AddItemsOf(const KBaseArray& other) {
     const int n = other.mCount;
-    if (n > 0 && GrowTo(std::int64_t(mCount) + n)) {
+    if (n > 0 && GrowTo(GetBlockedCount(std::int64_t(mCount) + n))) {
         std::memcpy(GetItem(mCount), other.mStorage, GetBytes(n));
         mCount += n;
     }
@@ -91,8 +91,8 @@ std::int64_t KBaseArray::GetBlockedCount(std::int64_t count) const {
     return std::max<std::int64_t>((count + mItemsPerBlock - 1) / mItemsPerBlock, 1) * mItemsPerBlock;
 }
 
-bool KBaseArray::GrowTo(std::int64_t count) {
-    const std::int64_t capacity = GetBlockedCount(count);
+/// The capacity has to be one of whole blocks.
+bool KBaseArray::GrowTo(std::int64_t capacity) {
     if (capacity <= mCapacity)
         return true;
 

@@ -64,7 +64,7 @@ protected:
     std::size_t GetBytes(int count) const { return static_cast<std::size_t>(count) * mItemSize; }
 
     /// Makes the capacity larger by one block.
-    bool AddBlock() { return GrowTo(std::int64_t(mCapacity) + 1); }
+    bool AddBlock() { return GrowTo(std::int64_t(mCapacity) + mItemsPerBlock); }
     void SwapWith(KBaseArray& other);
     void CopyFrom(const KBaseArray& other);
     void AddItemsOf(const KBaseArray& other);
@@ -75,7 +75,7 @@ protected:
 
 private:
     std::int64_t GetBlockedCount(std::int64_t count) const;
-    bool GrowTo(std::int64_t count);
+    bool GrowTo(std::int64_t capacity);
     bool FitTo(int count);
     bool Reallocate(std::int64_t count,
                     void* (*reallocate)(void* block,

@@ -31,6 +31,10 @@ public:
     bool Remove(const char* name) { return mSet.Remove(name); }
     void RemoveAt(int index) { mSet.RemoveFromIndex(index); }
     void Clear() { mSet.Clear(); }
+    /// The same, and deletes the objects, in no particular order.
+    void DeleteAll() {
+        mSet.Clear([](std::uintptr_t value) { delete ToObject(value); });
+    }
 
 private:
     static T* ToObject(std::uintptr_t value) { return reinterpret_cast<T*>(value); }

@@ -50,6 +50,12 @@ public:
     bool Remove(KeyType key);
 
     void Clear();
+    /// The same, and calls the function with each value before, in no particular order.
+    template <typename Release> void Clear(Release release) {
+        for (const Entry* entry : mOrder)
+            release(entry->Value);
+        Clear();
+    }
 
     /// Indexed operations do this themselves.
     bool Sort() const;

@@ -209,11 +209,8 @@ bool GlobalNamedEventRemove(const char* name) {
 }
 
 void GlobalNamedEventClear() {
-    auto* events = gNamedEvents.Instance;
-    for (int i = 0; events && i < events->GetCount(); ++i)
-        delete events->GetAt(i);
-    if (events)
-        events->Clear();
+    if (auto* events = gNamedEvents.Instance)
+        events->DeleteAll();
 }
 
 bool KGlobalNamedEvent::Register(const char* name, ICallback* listener, KEventHandler handler) {

@@ -45,12 +45,6 @@ struct ObjectGroup {
 
 struct ObjectGroups : KNameMap<ObjectGroup> {
     ~ObjectGroups() { DeleteAll(); }
-
-    void DeleteAll() {
-        for (int i = 0; i < GetCount(); ++i)
-            delete GetAt(i);
-        Clear();
-    }
 };
 
 ObjectGroups& GetGroups() {

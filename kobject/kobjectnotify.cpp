@@ -109,18 +109,24 @@ bool KObject::NotifyConnection(kPlugAction action, KPlug* plug, KObject* other, 
 
 bool KObject::PlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                               const void* previous, int value) {
-    KPlugWatch watch(this, plug);
-    if (KEntity* entity = GetEntity())
+    if (KEntity* entity = GetEntity()) {
+        const KPlugWatch watch(this, plug);
         entity->EntityPlugStateNotify(callstack, action, plug, data, previous, value);
-    return watch.IsAlive() && KPlug::PlugStateNotify(callstack, action, plug, data, previous, value);
+        if (!watch.IsAlive())
+            return false;
+    }
+    return KPlug::PlugStateNotify(callstack, action, plug, data, previous, value);
 }
 
 bool KObject::PlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, const void* data,
                              const void* previous, int value) {
-    KPlugWatch watch(this, plug);
-    if (KEntity* entity = GetEntity())
+    if (KEntity* entity = GetEntity()) {
+        const KPlugWatch watch(this, plug);
         entity->EntityPlugDataNotify(callstack, action, plug, data, previous, value);
-    return watch.IsAlive() && KPlug::PlugDataNotify(callstack, action, plug, data, previous, value);
+        if (!watch.IsAlive())
+            return false;
+    }
+    return KPlug::PlugDataNotify(callstack, action, plug, data, previous, value);
 }
 
 void KObject::PlugCleanUp(KPlug* plug) {

@@ -547,9 +547,6 @@ void KPlug::UnregisterExternalPlugNotify(KPlug* target) {
 template <typename Handler, typename... Arguments>
 bool KPlug::CallExternalHandlers(const KPlugWatch& concerned, Handler ExternalHandler::*member,
                                  Arguments... arguments) {
-    if (!mExtras->ExternalHandlers)
-        return true;
-
     // A handler may destroy the plug, or cause the next notification; records go when no call is running.
     KPlugWatch watch(this);
     ++mExtras->HandlerCalls;
@@ -577,23 +574,21 @@ void KPlug::FreeInactiveHandlers() {
 
 bool KPlug::ExternalPlugDataNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                    const void* data, const void* previous, int value) {
-    KPlugWatch concerned(plug);
-    return CallExternalHandlers(concerned, &ExternalHandler::Data, callstack, action, plug, data, previous,
-                                value);
+    return !mExtras->ExternalHandlers || CallExternalHandlers(KPlugWatch(plug), &ExternalHandler::Data,
+                                                              callstack, action, plug, data, previous, value);
 }
 
 bool KPlug::ExternalPlugStateNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug,
                                     const void* data, const void* previous, int value) {
-    KPlugWatch concerned(plug);
-    return CallExternalHandlers(concerned, &ExternalHandler::State, callstack, action, plug, data, previous,
-                                value);
+    return !mExtras->ExternalHandlers || CallExternalHandlers(KPlugWatch(plug), &ExternalHandler::State,
+                                                              callstack, action, plug, data, previous, value);
 }
 
 bool KPlug::ExternalPlugNotify(KPlugCallstack* callstack, kPlugAction action, KPlug* plug, int index,
                                KPlug* other, kConnectionType type, KPlug* extra) {
-    KPlugWatch concerned(plug, other, extra);
-    return CallExternalHandlers(concerned, &ExternalHandler::Connection, callstack, action, plug, index,
-                                other, type, extra);
+    return !mExtras->ExternalHandlers ||
+           CallExternalHandlers(KPlugWatch(plug, other, extra), &ExternalHandler::Connection, callstack,
+                                action, plug, index, other, type, extra);
 }
 
 // An array of objects ends each of them the way its kind wants it.

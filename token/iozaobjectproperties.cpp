@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <string_view>
 
 namespace ozaplugins_200602_KOzaObject {
 
@@ -131,25 +132,29 @@ constexpr char kAnimatable = 'A';
 constexpr char kAnimated = '+';
 constexpr char kUser = 'U';
 
+KString ToKString(std::string_view text) { return {text.data(), static_cast<int>(text.size())}; }
+
 /// What an entry tells about its property before the value.
 struct PropertyEntry {
     /// The property, if there is one, tells the type faster.
-    PropertyEntry(KOza& file, const KProperty* property) : TypeName(file.FieldReadC()) {
-        const char* flags = file.FieldReadC();
-        IsAnimatable = std::strchr(flags, kAnimatable);
-        IsAnimated = std::strchr(flags, kAnimated);
-        IsUser = std::strchr(flags, kUser);
+    PropertyEntry(KOza& file, const KProperty* property) {
+        KString typeBuffer, flagsBuffer;
+        const std::string_view typeName = file.FieldReadText(typeBuffer);
+        const std::string_view flags = file.FieldReadText(flagsBuffer);
+        const auto has = [flags](char flag) { return flags.find(flag) != std::string_view::npos; };
+        IsAnimatable = has(kAnimatable);
+        IsAnimated = has(kAnimated);
+        IsUser = has(kUser);
         if (IsAnimatable) {
-            DataType = KDataTypeGet(TypeName);
+            DataType = KDataTypeGet(ToKString(typeName));
             Type = DataTypeToPropertyType(DataType);
-        } else if (property && TypeName == property->GetPropertyTypeName()) {
+        } else if (property && typeName == property->GetPropertyTypeName()) {
             Type = property->GetPropertyType();
         } else {
-            Type = KProperty::GetPropertyTypeFromTypeName(TypeName);
+            Type = KProperty::GetPropertyTypeFromTypeName(ToKString(typeName));
         }
     }
 
-    KString TypeName;
     bool IsAnimatable;
     bool IsAnimated;
     bool IsUser;
@@ -170,11 +175,11 @@ public:
         std::copy(properties.begin(), properties.end(), mList.begin());
     }
 
-    KProperty* Find(const char* name) {
+    KProperty* Find(std::string_view name) {
         KProperty* property = FindInList(name);
         if (property || !mOwner || !mOwnerWatch.IsAlive())
             return property;
-        return FindInOwner(name);
+        return FindInOwner(ToKString(name));
     }
 
     /// What users add may be called like a member of another object in the list: then it is not that member.
@@ -195,11 +200,11 @@ public:
     KProperty* Get(int index) const { return static_cast<KProperty*>(mList[index]); }
 
 private:
-    KProperty* FindInList(const char* name);
-    int Search(const char* name);
+    KProperty* FindInList(std::string_view name);
+    int Search(std::string_view name);
 
-    bool IsNamed(int index, const char* name) const {
-        return Get(index) && std::strcmp(Get(index)->GetPropertyName(), name) == 0;
+    bool IsNamed(int index, std::string_view name) const {
+        return Get(index) && name == Get(index)->GetPropertyName();
     }
 
     KObject* mOwner;
@@ -214,7 +219,7 @@ private:
     std::optional<KCharPtrSet> mIndex;
 };
 
-KProperty* PropertyFinder::FindInList(const char* name) {
+KProperty* PropertyFinder::FindInList(std::string_view name) {
     // Entries mostly come in the order of the list, without the properties that are not stored.
     int index = mNext;
     const int end = std::min(GetCount(), mNext + kMaxSkippedCount);
@@ -229,7 +234,7 @@ KProperty* PropertyFinder::FindInList(const char* name) {
 }
 
 /// The first property of a name counts.
-int PropertyFinder::Search(const char* name) {
+int PropertyFinder::Search(std::string_view name) {
     if (GetCount() < kLongListCount) {
         for (int i = 0; i < GetCount(); ++i)
             if (IsNamed(i, name))
@@ -242,19 +247,23 @@ int PropertyFinder::Search(const char* name) {
             if (Get(i))
                 mIndex->Add(Get(i)->GetPropertyName(), static_cast<std::uintptr_t>(i) + 1);
     }
-    while (const auto place = static_cast<int>(mIndex->Get(name))) {
+    const KString key = ToKString(name);
+    while (const auto place = static_cast<int>(mIndex->Get(key))) {
         if (IsNamed(place - 1, name))
             return place - 1;
-        mIndex->Remove(name);
+        mIndex->Remove(key);
     }
     return -1;
 }
 
 KProperty* PropertyFinder::Create(const char* name, const PropertyEntry& entry) {
-    if (!mOwner || !mOwnerWatch.IsAlive() || entry.Type == kPropertyUnknown)
+    if (!mOwner || entry.Type == kPropertyUnknown)
         return nullptr;
+    // Whoever hears of the first try may end the owner.
     const auto create = [&](bool animatable) {
-        return mOwner->CreatePropertyFromType(name, entry.Type, entry.DataType, animatable, entry.IsUser);
+        return mOwnerWatch.IsAlive() ? mOwner->CreatePropertyFromType(name, entry.Type, entry.DataType,
+                                                                      animatable, entry.IsUser)
+                                     : nullptr;
     };
     KProperty* property = create(entry.IsAnimatable);
     if (!property && entry.IsAnimatable)
@@ -386,13 +395,15 @@ void IOzaObject::ReadProperties(const KArrayTemplate<KProperty*>& properties, KO
     for (int i = 0; i < count; ++i) {
         const char* fieldName = isNamedByField ? FieldGetName(i) : kEntryField;
         const ReadField field(*this, fieldName, isNamedByField ? 0 : i);
-        const KString name = isNamedByField ? fieldName : FieldReadC();
+        KString buffer;
+        const std::string_view name = isNamedByField ? fieldName : FieldReadText(buffer);
         KProperty* property = finder.Find(name);
         const PropertyEntry entry(*this, property);
         if (finder.IsOther(property, entry))
-            property = finder.FindInOwner(name);
+            property = finder.FindInOwner(ToKString(name));
+        // The name is copied: whoever hears of a new property may read on in the file.
         if (!property)
-            property = finder.Create(name, entry);
+            property = finder.Create(ToKString(name), entry);
         if (property)
             ReadEntry(*this, *property, entry);
     }

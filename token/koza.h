@@ -309,6 +309,9 @@ public:
 
     /// Keep it in a KString: the text is valid until the next one is read or the block is left.
     const char* FieldReadC();
+    /// The same for comparisons: the text where it stands, without a zero at its end. Only "class::name",
+    /// which is stored in pieces, is put together in the buffer. Valid until that goes or the block is left.
+    std::string_view FieldReadText(KString& buffer);
     int FieldReadI();
     long long FieldReadLL();
     float FieldReadF();

@@ -139,8 +139,9 @@ bool KOzaFieldInstance::CheckValues(int count) {
     if (index == count)
         return true;
 
+    int position = mStride;
     mStride = 0;
-    for (int position = 0; count > 0; --count) {
+    for (index = 1; index < count; ++index) {
         const int size = GetStoredSize(position);
         if (size == 0)
             return false;
@@ -239,7 +240,7 @@ void KOzaFieldInstance::TakeValuesD(double* values, unsigned int count, bool swa
     TakeRow('D', &KOzaFieldInstance::GetValueD, values, count, swap);
 }
 
-const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
+std::string_view KOzaFieldInstance::GetValueText(int index, bool swap, KString& buffer) const {
     if (!IsValue(index))
         return "";
     if (!mBuffer)
@@ -249,14 +250,21 @@ const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
         return "";
     const auto length = LoadValue<std::int32_t>(stored + 1, swap);
     const char* text = stored + 1 + sizeof(length);
-    mWorkText.Copy(length, text);
+    const void* zero = std::memchr(text, 0, static_cast<std::size_t>(length));
+    const int nameLength = zero ? static_cast<int>(static_cast<const char*>(zero) - text) : length;
 
     // "class::name" is stored as the name, a zero byte, a byte 1 and the class.
-    const int nameLength = mWorkText.GetLen();
-    if (nameLength + 1 < length && text[nameLength + 1] == 1)
-        mWorkText =
-            KString(text + nameLength + 2, length - nameLength - 2) + "::" + KString(text, nameLength);
-    return mWorkText;
+    if (nameLength + 1 >= length || text[nameLength + 1] != 1)
+        return {text, static_cast<std::size_t>(nameLength)};
+    buffer = KString(text + nameLength + 2, length - nameLength - 2) + "::" + KString(text, nameLength);
+    return buffer.ToChars();
+}
+
+const char* KOzaFieldInstance::GetValueC(int index, bool swap) {
+    if (!mBuffer)
+        return IsValue(index) ? GetText(index) : "";
+    const std::string_view text = GetValueText(index, swap, mWorkText);
+    return text.empty() ? "" : mWorkText.Copy(static_cast<int>(text.size()), text.data()).ToChars();
 }
 
 const char* KOzaFieldInstance::GetValueR(int index, bool swap, int* size) const {
@@ -316,8 +324,7 @@ KOzaFieldList::KOzaFieldList(KChainedFile* file, int start, int end, bool binary
 
 KOzaFieldList::~KOzaFieldList() {
     DeleteChildFieldList();
-    for (int i = 0; i < GetFieldCount(); ++i)
-        delete GetField(i);
+    mFields.DeleteAll();
     OzaSdkFree(mOwnBytes);
 }
 
@@ -362,8 +369,6 @@ KOzaFieldInstance* KOzaFieldList::AddField(const char* name) {
     }
     return field->AddInstance();
 }
-
-KOzaField* KOzaFieldList::GetCurrentField() const { return mCurrentField ? mCurrentField : GetField(0); }
 
 void KOzaFieldList::ResetPosition() {
     DeleteChildFieldList();

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 #include <utility>
 
 namespace ozaplugins_200602 {
@@ -56,6 +57,8 @@ public:
 
     /// Valid until the next call on the same occurrence.
     const char* GetValueC(int index, bool swap);
+    /// The same where it stands, or in the buffer (KOza::FieldReadText).
+    std::string_view GetValueText(int index, bool swap, KString& buffer) const;
     int GetValueI(int index, bool swap) const;
     long long GetValueLL(int index, bool swap) const;
     float GetValueF(int index, bool swap) const;
@@ -184,7 +187,7 @@ public:
     KOzaFieldInstance* AddField(const char* name);
 
     /// The field that reads address, at first the first one; null in an empty list.
-    KOzaField* GetCurrentField() const;
+    KOzaField* GetCurrentField() const { return mCurrentField ? mCurrentField : GetField(0); }
     /// Returns what was set before; null stands for the first field.
     KOzaField* SetCurrentField(KOzaField* field) { return std::exchange(mCurrentField, field); }
 

@@ -204,6 +204,11 @@ const char* KOza::FieldReadC() {
     return instance ? instance->GetValueC(instance->TakeReadIndex(), mSwapped) : "";
 }
 
+std::string_view KOza::FieldReadText(KString& buffer) {
+    KOzaFieldInstance* instance = GetReadInstance();
+    return instance ? instance->GetValueText(instance->TakeReadIndex(), mSwapped, buffer) : "";
+}
+
 const char* KOza::FieldReadR(int* size) {
     *size = 0;
     KOzaFieldInstance* instance = GetReadInstance();

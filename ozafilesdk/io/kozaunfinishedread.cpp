@@ -33,8 +33,7 @@ KOzaUnfinishedRead::KOzaUnfinishedRead(KOzaScene& scene)
 
 KOzaUnfinishedRead::~KOzaUnfinishedRead() {
     TakeBack();
-    for (int i = 0; i < mOldTakes.GetCount(); ++i)
-        delete mOldTakes.GetAt(i);
+    mOldTakes.DeleteAll();
 }
 
 KOzaNode& KOzaUnfinishedRead::GetNewNodes() {

@@ -124,12 +124,13 @@ void KOzaObject::UserProperties::Forget(KOzaUserProperty* property) {
 KArrayTemplate<KProperty*> KOzaObject::UserProperties::Publish() {
     Settle();
     KArrayTemplate<KProperty*> added;
-    const int count = GetHandler().GetPropertyCount();
+    KOzaPropertyHandler& handler = GetHandler();
+    const int count = handler.GetPropertyCount();
     KAddressMap<KProperty> listed;
     for (int i = 0; mOthers && i < mOthers->GetCount(); ++i)
         listed.Set((*mOthers)[i]->mProperty);
     for (int i = mPublished; i < count; ++i) {
-        KProperty* property = GetHandler().GetProperty(i);
+        KProperty* property = handler.GetProperty(i);
         if (!listed.Contains(property))
             added.Add(property);
     }
@@ -141,7 +142,7 @@ KArrayTemplate<KProperty*> KOzaObject::UserProperties::Publish() {
     }
     for (KProperty* property : added) {
         if (KOzaUserProperty* made = mObject.CreateKOzaUserProperty(property)) {
-            made->SetPropertyHandler(&GetHandler());
+            made->SetPropertyHandler(&handler);
             Add(made);
         }
     }

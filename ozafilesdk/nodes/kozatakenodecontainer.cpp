@@ -313,6 +313,16 @@ void KOzaTakeNodeContainer::FillPropertyList(void* list) {
         properties.Add(handler->GetProperty(i));
 }
 
+/// The only ones that have channels.
+KArrayTemplate<KProperty*> KOzaTakeNodeContainer::ListAnimatableProperties() {
+    KArrayTemplate<KProperty*> properties;
+    FillPropertyList(&properties);
+    KProperty** end = std::remove_if(properties.begin(), properties.end(),
+                                     [](const KProperty* property) { return !property->IsAnimatable(); });
+    properties.SetCount(static_cast<int>(end - properties.begin()));
+    return properties;
+}
+
 void KOzaTakeNodeContainer::PublishProperties() {
     // Whoever hears that a property is animated may end the object.
     KPlugWatch watch(GetPropertyHandler());
@@ -571,8 +581,7 @@ void KOzaTakeNodeContainer::BindDefaultTake() {
     const KOzaTakeNode* takeNode = GetDefaultTakeNode();
     if (!takeNode)
         return;
-    KArrayTemplate<KProperty*> properties;
-    FillPropertyList(&properties);
+    const KArrayTemplate<KProperty*> properties = ListAnimatableProperties();
     // The curves of other properties than the node's own need the tree, which comes with bindings.
     for (int i = 0; i < properties.GetCount() && !takeNode->HasTree(); ++i)
         if (!FindRestChannel(*properties[i], *takeNode))
@@ -631,9 +640,7 @@ void KOzaTakeNodeContainer::UpdateDefaultTakeFromProperties() {
     const KOzaTakeNode* takeNode = GetDefaultTakeNode();
     if (!takeNode)
         return;
-    KArrayTemplate<KProperty*> properties;
-    FillPropertyList(&properties);
-    for (KProperty* property : properties)
+    for (KProperty* property : ListAnimatableProperties())
         UpdateChannel(*property, *takeNode);
 }
 

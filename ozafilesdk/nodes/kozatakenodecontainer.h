@@ -180,6 +180,7 @@ private:
     void DeleteTakeNodes();
     void ListName(KOzaTakeNode& takeNode);
     void UnlistName(const KOzaTakeNode& takeNode);
+    KArrayTemplate<KProperty*> ListAnimatableProperties();
     /// What a take without tree has in place of a property's curves; null when it has none for it.
     KOzaRestCurves::Channel* FindRestChannel(const KProperty& property, const KOzaTakeNode& takeNode) const;
     void UnbindRestCurves(const KProperty* property);

@@ -150,23 +150,14 @@ void ResolveCameraBackgrounds(KOzaReadContext& context) {
 void ResolveProducerCameras(KOzaReadContext& context) {
     KOzaScene& scene = context.Scene;
     for (int i = 0; i < context.Nodes.GetCount(); ++i) {
-        const KOzaNode* node = context.Nodes.GetAt(i);
-        if (const KOzaCamera* camera = node ? node->GetCamera() : nullptr)
-            scene.GetGlobalCameraSettings().CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
-    }
-
-    // The last switcher takes the place of the scene's; there is room for one.
-    KOzaNode* switcher = nullptr;
-    for (int i = context.Nodes.GetCount() - 1; i >= 0; --i) {
         KOzaNode* node = context.Nodes.GetAt(i);
-        if (!node || !node->GetCameraSwitcher())
-            continue;
-        if (switcher)
-            context.Manager.DestroyKOzaNode(node, true);
-        else
-            switcher = node;
+        if (const KOzaCamera* camera = node ? node->GetCamera() : nullptr) {
+            scene.GetGlobalCameraSettings().CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
+        } else if (node && node->GetCameraSwitcher()) {
+            // There is room for one: the last one.
+            scene.ReplaceCameraSwitcher(node);
+        }
     }
-    scene.ReplaceCameraSwitcher(switcher);
 }
 
 void ReorderCameraSwitcherIndices(KOzaReadContext& context) {

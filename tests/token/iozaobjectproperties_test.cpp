@@ -64,6 +64,17 @@ private:
     KString mKind;
 };
 
+/// Ends as soon as it hears of a new property.
+class Mayfly : public KObject {
+public:
+    ~Mayfly() override { DestructOnce(); }
+
+    bool PropertyNotify(kObjectListEvent, KProperty*, bool, const char*) override {
+        Destroy();
+        return true;
+    }
+};
+
 class ObjectProperties : public ProjectFolder {
 protected:
     ObjectProperties() {
@@ -228,13 +239,24 @@ TEST_F(ObjectProperties, WhatASetterChangesIsSeen) {
     }
 }
 
+TEST_F(ObjectProperties, AnOwnerMayEndWithItsFirstProperty) {
+    KObject source;
+    source.CreatePropertyFromType("Turn", kPropertyVector3D, KDataTypeLclRotation::DataType, true);
+    Write(true, [&] { mFile->FieldWritePropertiesObject(&source); });
+    auto* owner = new Mayfly;
+    const KPlugWatch watch(owner);
+    Read(*owner);
+    EXPECT_FALSE(watch.IsAlive());
+}
+
 TEST_F(ObjectProperties, ALongListIsReadInAnyOrder) {
     KObject source, target;
     KArrayTemplate<KProperty*> properties;
+    // Binary files store the parts of every other name by themselves.
+    const auto getName = [](int i) { return KString(i % 2 ? "P" : "P::") + KString(i); };
     for (int i = 0; i < 1000; ++i) {
-        const KString name = KString("P") + KString(i * 7919 % 1000);
-        source.CreatePropertyFromType(name, kPropertyInt)->SetInteger(i);
-        properties.Add(target.CreatePropertyFromType(KString("P") + KString(i), kPropertyInt));
+        source.CreatePropertyFromType(getName(i * 7919 % 1000), kPropertyInt)->SetInteger(i);
+        properties.Add(target.CreatePropertyFromType(getName(i), kPropertyInt));
     }
     Write(true, [&] { mFile->FieldWritePropertiesObject(&source); });
     ASSERT_TRUE(mFile->ProjectOpen(GetPath("scene.oza").c_str(), false, true));
