@@ -1,10 +1,11 @@
 #include "ozafilesdk/nodes/kozatakenodecontainer.h"
 
 #include "kbaselib/kaddressmap.h"
+#include "kfcurve/kfcurvewatch.h"
 
 #include <algorithm>
 #include <cstring>
-#include <vector>
+#include <forward_list>
 
 namespace ozaplugins_200602 {
 
@@ -430,29 +431,38 @@ void KOzaTakeNodeContainer::UpdateChannel(KProperty& property, const KOzaTakeNod
 }
 
 void KOzaTakeNodeContainer::ExchangePropertyNames(std::span<KOzaPropertyName> names) {
-    // Each new name costs the takes their index of names, so all channels are found before.
-    std::vector<std::vector<KFCurveNode*>> channels(names.size());
-    for (std::size_t i = 0; i < names.size(); ++i)
+    struct Channel {
+        Channel(std::size_t index, KFCurveNode* node) : Index(index), Node(node), Watch(node) {}
+        std::size_t Index;
+        KFCurveNode* Node;
+        KFCurveWatch Watch;
+    };
+
+    // Each new name costs the takes their index of names, so all channels are found before. Whoever hears of
+    // a name may end them. The watch that began last has to end first, which this list sees to.
+    std::forward_list<Channel> channels;
+    for (std::size_t i = names.size(); i-- > 0;)
         for (const KOzaTakeNode* takeNode : mTakeNodes)
             if (const KProperty* property = names[i].Property.Get())
                 if (KFCurveNode* channel = FindPropertyChannel(*property, *takeNode))
-                    channels[i].push_back(channel);
+                    channels.emplace_front(i, channel);
 
+    auto channel = channels.begin();
     for (std::size_t i = 0; i < names.size(); ++i) {
-        KProperty* property = names[i].Property.Get();
-        if (!property)
-            continue;
-        const KString formerName = property->GetPropertyName();
-        property->SetPropertyName(names[i].Name, false);
-        names[i].Name = formerName;
+        if (KProperty* property = names[i].Property.Get()) {
+            const KString formerName = property->GetPropertyName();
+            property->SetPropertyName(names[i].Name, false);
+            names[i].Name = formerName;
+        }
 
         // Somebody may refuse the new name, so the channels follow what came of it.
-        for (KFCurveNode* channel : channels[i]) {
-            if (!names[i].Property.Get())
-                break;
+        for (; channel != channels.end() && channel->Index == i; ++channel) {
+            const KProperty* property = names[i].Property.Get();
+            if (!property || !channel->Watch.IsAlive())
+                continue;
             const KString name = GetChannelName(*property);
-            channel->SetName(name);
-            channel->SetTimeWarpName(name);
+            channel->Node->SetName(name);
+            channel->Node->SetTimeWarpName(name);
         }
     }
 }

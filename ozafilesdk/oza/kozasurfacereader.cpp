@@ -195,7 +195,7 @@ void ReadKOzaNurb(KOzaReadContext& context, KOzaNurb& nurb, const char* nodeName
         nurb.InitControlPoints(uCount, GetNurbType(file, uForm, version, uCount, uOrder, "KnotVectorU"),
                                vCount, GetNurbType(file, vForm, version, vCount, vOrder, "KnotVectorV"));
     // Nothing of a surface without points is stored.
-    if (nurb.GetControlPointsCount() > 0 || file.FieldGetInstanceCount("Points") > 0) {
+    if ((uCount != 0 && vCount != 0) || file.FieldGetInstanceCount("Points") > 0) {
         ReadNurbPoints(file, nurb, errors);
         ReadNurbVectors(file, nurb, errors);
     }
@@ -232,6 +232,8 @@ void ReadKOzaPatch(KOzaReadContext& context, KOzaPatch& patch, const char* nodeN
             file.FieldReadDn(values, 3);
             patch.GetControlPoints()[i].Set(values[0], values[1], values[2], 1.0);
         }
+    } else if (uCount != 0 && vCount != 0) {
+        SurfaceErrors{file, nodeName}.ReportPoints();
     }
     ReadKOzaGeometry(context, patch);
 }

@@ -319,6 +319,9 @@ public:
     /// Where an object lacks a take, it plays its default take. That is to be the former one.
     void AddMissing(const char* takeName) const {
         for (const auto& [key, former] : mTakes) {
+            // The driver reports it.
+            if (OzaSdkIsMemoryLow())
+                return;
             KOzaTakeNodeContainer* object = GetAnimatedObject(former.Handler);
             const bool isMissing = object && !object->FindTakeNode(takeName);
             if (KOzaTakeNode* take = isMissing ? object->CreateTakeNode(takeName) : nullptr)
@@ -529,7 +532,8 @@ private:
 /// Gives a take to what files do not list in it: the scene's root and, before version 6, constraints.
 void CompleteTake(KOzaScene& scene, const char* name) {
     const auto complete = [name](KOzaTakeNodeContainer* object) {
-        if (object && !object->FindTakeNode(name))
+        // The driver reports a lack of memory.
+        if (object && !OzaSdkIsMemoryLow() && !object->FindTakeNode(name))
             object->CreateTakeNode(name);
     };
     complete(scene.GetRootNode());
@@ -575,6 +579,9 @@ bool ReadAnimation(KOzaReadContext& context) {
                 takeNames.push_back(sceneInfo.mName);
             } else
                 isRead = false;
+            // The driver reports it.
+            if (OzaSdkIsMemoryLow())
+                return isRead;
             KGetGlobalProgress()->UpdateSection();
         }
         for (const KString& name : takeNames) {

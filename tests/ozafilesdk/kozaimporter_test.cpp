@@ -521,7 +521,7 @@ template <typename Work> void ExpectToEndWithoutMemory(Work work) {
     const std::size_t before = LimitedMemory::LeastBytesLeft = LimitedMemory::BytesLeft;
     ASSERT_TRUE(work());
     const std::size_t needed = before - LimitedMemory::LeastBytesLeft;
-    for (const std::size_t missing : {5 << 20, 8 << 20}) {
+    for (const std::size_t missing : {std::size_t(5 << 20), std::size_t(8 << 20), needed / 2}) {
         ASSERT_GT(needed, missing);
         ASSERT_TRUE(OzaSdkHoldReserve());
         LimitedMemory::BytesLeft = needed - missing;
@@ -559,8 +559,15 @@ TEST_F(FrontEndTest, CharactersMayOutgrowTheMemory) {
     expectImportToEnd(Exporter::eOZABinary);
     expectImportToEnd(Exporter::eOZA5Binary);
 
-    // A take with many bones.
+    // Many takes.
     root->GetChild(0)->SetNodeAttribute(nullptr);
+    for (int i = 0; i < 2000; ++i)
+        mScene->CreateTake(KString("Take ") + i);
+    expectImportToEnd(Exporter::eOZABinary);
+    for (int i = 0; i < 2000; ++i)
+        mScene->RemoveTake(KString("Take ") + i);
+
+    // A take with many bones.
     for (int i = 0; i < kBoneCount; ++i)
         root->AddChild(mManager->CreateKOzaNode("Bone"));
     mScene->CreateTake("Walk");

@@ -172,6 +172,28 @@ TEST_F(SceneFileTest, StayAsTheyAreWhenNodesEndDuringASave) {
     }
 }
 
+/// Before version 6, user properties have other names in files, and their channels with them.
+TEST_F(SceneFileTest, MayLoseATakeMeanwhile) {
+    bool isRemoved = true;
+    int step = 0;
+    for (; isRemoved; ++step) {
+        KOzaScene* scene = mManager->CreateKOzaScene();
+        KOzaNode* arm = CreateNode("Arm", scene->GetRootNode());
+        KOzaUserProperty* size = mManager->CreateKOzaUserProperty("Size", "Real", "");
+        size->ModifyFlag(KOzaUserProperty::eUser, true);
+        size->ModifyFlag(KOzaUserProperty::eAnimatable, true);
+        arm->AddProperty(size);
+        scene->CreateTake("Walk");
+
+        const Interruption interruption(*arm, step, [&] { scene->RemoveTake("Walk"); });
+        Save(*scene, KOzaExporter::eOZA5Binary);
+        isRemoved = interruption.HasHappened();
+        EXPECT_STREQ(size->GetName(), "Size");
+        EXPECT_TRUE(arm->GetDefaultTakeNode()->FindChannel("Size"));
+    }
+    EXPECT_GT(step, 1);
+}
+
 /// Files refer to these by name, and nothing keeps an application from using one twice.
 TEST_F(SceneFileTest, TellObjectsOfOneNameApart) {
     KOzaScene* scene = mManager->CreateKOzaScene();
@@ -299,6 +321,8 @@ TEST_F(SceneFileTest, MayHaveDamagedNumbers) {
     } cases[] = {
         {"Points: 0,0,1,1,", "Points: 0,0,1,", kLostCanvas},
         {"Points: 0,0,0,", "Points: 0,0,", kLostDome},
+        {"Points: 0,0,1,1,", "Lost: 0,0,1,1,", kLostCanvas},
+        {"Points: 0,0,0,", "Lost: 0,0,0,", kLostDome},
         {"Dimensions: 4,2", "Dimensions: 65536,65536", kLostCanvas},
         {"Dimensions: 4,4", "Dimensions: 0,2147483647", kLostDome},
         {"NurbOrder: 3,2", "NurbOrder: 2147483647,-1",
