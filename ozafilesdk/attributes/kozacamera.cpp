@@ -4,7 +4,9 @@
 #include "ozafilesdk/nodes/kozachannels.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 
+#include <algorithm>
 #include <array>
+#include <cstring>
 
 namespace ozaplugins_200602 {
 
@@ -37,6 +39,13 @@ constexpr const KOzaChannelRow& kRoll = kChannels[6];
 constexpr const KOzaChannelRow& kTurnTable = kChannels[7];
 constexpr const KOzaChannelRow& kBackgroundColor = kChannels[8];
 
+/// Whether the value belongs to the takes of the camera's node.
+bool HasChannel(const KProperty& property) {
+    return std::ranges::any_of(kChannels, [&](const KOzaChannelRow& row) {
+        return std::strcmp(row.Name, property.GetPropertyName()) == 0;
+    });
+}
+
 KOzaColor GetColor(const KOzaChannels& channels) {
     double values[3];
     channels.GetValues(kBackgroundColor, values);
@@ -52,20 +61,6 @@ const char* TextOrNull(const KString& text) { return text.IsEmpty() ? nullptr : 
 KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     if (this == &other)
         return *this;
-    using P = KOzaCameraProperties;
-    CopyStoredValues<
-        &P::CameraProjectionType, &P::CameraFormat, &P::ResolutionMode, &P::AspectW, &P::AspectH,
-        &P::PixelAspectRatio, &P::NearPlane, &P::FarPlane, &P::LockMode, &P::FilmFormatIndex,
-        &P::ApertureMode, &P::FilmWidth, &P::FilmHeight, &P::FilmSqueezeRatio, &P::GateFit,
-        &P::ViewFrustumBackPlaneMode, &P::BackgroundMode, &P::ForegroundTransparent,
-        &P::BackgroundAlphaTreshold, &P::FitImage, &P::Center, &P::KeepRatio, &P::Crop, &P::BackPlaneDistance,
-        &P::BackPlaneDistanceMode, &P::ViewFrustum, &P::ViewFrustumNearFarPlane, &P::ViewCameraToLookAt,
-        &P::ShowGrid, &P::ShowAzimut, &P::ShowName, &P::ShowTimeCode, &P::DisplaySafeArea,
-        &P::SafeAreaDisplayStyle, &P::UseFrameColor, &P::FrameColor, &P::UseRealTimeDOFAndAA,
-        &P::UseAntialiasing, &P::AntialiasingIntensity, &P::FrameSamplingCount, &P::UseAccumulationBuffer,
-        &P::UseDepthOfField, &P::FocusSource, &P::FocusDistance, &P::FocusAngle, &P::FilmAspectRatio>(
-        *mProperties, *other.mProperties);
-
     mUpVector = other.mUpVector;
     mInterestPosition = other.mInterestPosition;
     mBackgroundMediaName = other.mBackgroundMediaName;
@@ -83,8 +78,16 @@ KOzaCamera& KOzaCamera::operator=(const KOzaCamera& other) {
     const double roll = other.GetRoll();
     const double turnTable = other.GetTurnTable();
     const KOzaColor backgroundColor = other.GetDefaultBackgroundColor();
-    const KPlugWatch watch(mProperties), otherWatch(other.mProperties);
-    SetPosition(other.GetPosition());
+    const KOzaVector4 position = other.GetPosition();
+    KObject &properties = *mProperties, &otherProperties = *other.mProperties;
+    const KPlugWatch watch(&properties), otherWatch(&otherProperties);
+    for (int i = 0; watch.IsAlive() && otherWatch.IsAlive() && i < properties.GetPropertyCount(); ++i) {
+        KProperty* property = properties.GetProperty(i);
+        if (!HasChannel(*property))
+            property->CopyPropertyValueFrom(otherProperties.FindPropertyByName(property->GetPropertyName()));
+    }
+    if (watch.IsAlive())
+        SetPosition(position);
     if (watch.IsAlive())
         SetRoll(roll);
     if (watch.IsAlive())
@@ -118,6 +121,9 @@ void KOzaCamera::Reset() {
     mProperties->Reset();
     if (watch.IsAlive())
         mProperties->FindPropertyByName(kFocalLength.Name)->SetDouble(focalLength);
+    // On a node, the values of its takes go before these.
+    if (watch.IsAlive() && GetNode())
+        GetNode()->BindDefaultTake();
     if (watch.IsAlive())
         SetPosition({0, 0, -50, 1});
     if (watch.IsAlive())

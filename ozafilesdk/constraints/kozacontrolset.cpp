@@ -201,9 +201,11 @@ void KOzaControlSet::CopyFrom(const KOzaControlSet& source,
         KOzaEffector effector = source.mEffectors[i];
         if (effector.mNode && (effector.mNode = getCopy(effector.mNode)))
             SetEffector(id, effector);
-        KOzaNode* auxiliary = source.mEffectorAux[i][0];
-        if (auxiliary && (auxiliary = getCopy(auxiliary)))
-            SetEffectorAux(id, auxiliary, EEffectorSetId(1));
+        for (int set = 0; set < kEffectorSetCount; ++set) {
+            KOzaNode* auxiliary = source.mEffectorAux[i][set];
+            if (auxiliary && (auxiliary = getCopy(auxiliary)))
+                SetEffectorAux(id, auxiliary, EEffectorSetId(set + 1));
+        }
     }
 }
 

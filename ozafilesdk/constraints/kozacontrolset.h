@@ -104,7 +104,7 @@ private:
     /// In which kind of slot a node stands; see KOzaNode::AddCharacterLink.
     enum ESlotKind : int { eLinkSlot = 1, eEffectorSlot = 2, eAuxiliarySlot = 3 };
 
-    /// Copies type, links, effectors and first auxiliary effectors. The function gives the node that takes
+    /// Copies type, links and effectors with the auxiliary ones. The function gives the node that takes
     /// the place of another; null leaves effectors as they are.
     void CopyFrom(const KOzaControlSet& source, const std::function<KOzaNode*(KOzaNode*)>& getCopy);
     /// Empties the slot of a node that dies; its other fields stay.

@@ -138,7 +138,7 @@ void KOzaTexture::Destruct() { mProperties->Destruct(); }
 void KOzaTexture::Init() {
     mCropping = {};
     mAlphaSource = eNoAlpha;
-    mMappingType = eUV;
+    SetMappingType(eUV);
     mPlanarMappingNormal = ePlanarNormalX;
     SetMaterialUse(eDefaultMaterial);
     SetSwapUV(false);
@@ -178,12 +178,10 @@ KOzaTexture& KOzaTexture::operator=(const KOzaTexture& other) {
     mPlanarMappingNormal = other.mPlanarMappingNormal;
     mUVScaling = other.mUVScaling;
     mUVTranslation = other.mUVTranslation;
-    mProperties->CurrentMappingType.SetStoredValue(other.mProperties->CurrentMappingType.GetStoredValue());
-    SetSwapUV(other.GetSwapUV());
-    SetMaterialUse(other.GetMaterialUse());
-    SetTextureUse(other.GetTextureUse());
-    SetBlendMode(other.GetBlendMode());
-    SetWrapMode(other.GetWrapModeU(), other.GetWrapModeV());
+    using P = KOzaTextureProperties;
+    CopyStoredValues<&P::TextureTypeUse, &P::CurrentTextureBlendMode, &P::UseMaterial, &P::UseMipMap,
+                     &P::CurrentMappingType, &P::UVSwap, &P::WrapModeU, &P::WrapModeV,
+                     &P::TextureRotationPivot, &P::TextureScalingPivot>(*mProperties, *other.mProperties);
 
     // The curve has fewer digits. New values are announced, and a listener may destroy both textures.
     const double alpha = other.GetDefaultAlpha();

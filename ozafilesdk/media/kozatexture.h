@@ -66,8 +66,7 @@ public:
     ~KOzaTexture() override;
     void Destruct() override;
 
-    /// Copies all but the relative file name, the use of mipmaps, the pivots and the connections. An empty
-    /// file name is not copied.
+    /// Copies all but the connections. An empty file name is not copied.
     KOzaTexture& operator=(const KOzaTexture& other);
     /// Whether the textures show the same image in the same way: readers fold such together. Relative file
     /// names, blend and wrap modes, mipmaps and pivots are not compared.
@@ -76,7 +75,7 @@ public:
     /// compare them with each other.
     KString GetComparedName() const;
 
-    /// Gives everything but the names, the unified mapping type, mipmaps and pivots its first value.
+    /// Gives everything but the names, mipmaps and pivots its first value.
     void Init();
     /// The same, without any take from before.
     void Reset();

@@ -165,7 +165,12 @@ void KOzaNodeProperties::ResetPivots() {
     for (std::unique_ptr<KOzaPivot>& pivot : mPivots)
         pivot.reset();
     mTransform.reset();
-    SetInitialValues(*this, kPivotRows);
+    // Whoever hears of a value may end the node.
+    KPlugWatch watch(this);
+    for (const KPropertyRow& row : kPivotRows) {
+        if (watch.IsAlive())
+            row.Find(row, *this)->SetDoubleBuffer(row.InitialNumbers);
+    }
 }
 
 } // namespace ozaplugins_200602

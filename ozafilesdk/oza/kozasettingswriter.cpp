@@ -55,11 +55,19 @@ void WriteShadowPlaneSection(KOzaWriteContext& context, KOzaGlobalLightSettings&
     file.FieldWriteD("ShadowIntensity", light.GetShadowIntensity());
 }
 
-void WriteGlobalTimeSettings(KOza& file, const KOzaGlobalTimeSettings& time) {
+void WriteGlobalTimeSettings(KOza& file, KOzaGlobalTimeSettings& time) {
     file.FieldWriteC("FrameRate", KTime_GetGlobalFrameRateString(time.GetTimeMode()));
     file.FieldWriteI("TimeFormat", time.GetTimeProtocol());
     file.FieldWriteI("SnapOnFrames", time.GetSnapOnFrameMode());
     file.FieldWriteI("ReferenceTimeIndex", time.GetCurrentTimeMarker());
+    for (int i = 0; i < time.GetTimeMarkerCount(); ++i) {
+        const auto& marker = *time.GetTimeMarker(i);
+        const KOza::WriteField field(file, "TimeMarker");
+        file.FieldWriteC(marker.mName);
+        const KOza::WriteBlock content(file);
+        file.FieldWriteT("Time", marker.mTime);
+        file.FieldWriteI("Loop", marker.mLoop);
+    }
 }
 
 void WriteGlobalCameraSettings(KOza& file, const KOzaGlobalCameraSettings& cameras) {
@@ -102,14 +110,6 @@ void WriteSettingsBeforeVersion6(KOzaWriteContext& context) {
     KOzaGlobalTimeSettings& time = context.Scene.GetGlobalTimeSettings();
     file.FieldWriteI("TimeMode", KTime_GetOldTimeModeCorrespondance(time.GetTimeMode()));
     WriteGlobalTimeSettings(file, time);
-    for (int i = 0; i < time.GetTimeMarkerCount(); ++i) {
-        const auto& marker = *time.GetTimeMarker(i);
-        const KOza::WriteField field(file, "TimeMarker");
-        file.FieldWriteC(marker.mName);
-        const KOza::WriteBlock content(file);
-        file.FieldWriteT("Time", marker.mTime);
-        file.FieldWriteI("Loop", marker.mLoop);
-    }
 }
 
 } // namespace

@@ -13,6 +13,7 @@ namespace {
 constexpr const char* kMessages[] = {"Null parameter.", "Unknown camera name."};
 
 constexpr double kFieldOfView = 40.0;
+constexpr double kGrey = 0.63;
 
 /// By EProducerCamera.
 constexpr struct {
@@ -97,6 +98,7 @@ void KOzaGlobalCameraSettings::RestoreDefaultSettings() {
         camera->GetPropertyHandler()->LockInterestNavigation.SetStoredValue(false);
         camera->SetDefaultFieldOfView(kFieldOfView);
         camera->SetDefaultFocalLength(camera->ComputeFocalLength(kFieldOfView));
+        camera->SetDefaultBackgroundColor({kGrey, kGrey, kGrey, 1});
         camera->SetProjectionType(row.Projection);
         camera->SetNearPlane(row.NearPlane);
         camera->SetFarPlane(row.FarPlane);

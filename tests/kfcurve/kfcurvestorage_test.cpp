@@ -70,6 +70,26 @@ protected:
         return values;
     }
 
+    struct Tangeants {
+        unsigned Mode; ///< 0 where they don't matter
+        /// The slope or amount with which the curve leaves the key, and that with which it arrives at the
+        /// next one.
+        float Leaving, Arriving;
+    };
+    /// No segment has weights.
+    void ExpectTangeants(std::initializer_list<Tangeants> keys) {
+        ASSERT_EQ(mCurve.KeyGetCount(), static_cast<int>(keys.size()));
+        for (int index = 0; const Tangeants& key : keys) {
+            if (key.Mode != 0) {
+                EXPECT_EQ(mCurve.KeyGetTangeantMode(index), key.Mode) << index;
+                EXPECT_FLOAT_EQ(mCurve.KeyGetDataFloat(index, eKFCurveRightWord), key.Leaving) << index;
+                EXPECT_FLOAT_EQ(mCurve.KeyGetDataFloat(index, eKFCurveNextLeftWord), key.Arriving) << index;
+                EXPECT_EQ(mCurve.KeyGetTangeantWeightMode(index), 0u) << index;
+            }
+            ++index;
+        }
+    }
+
     KOza mFile;
     KFCurve mCurve;
 };
@@ -256,7 +276,7 @@ TEST_P(KFCurveStorage, KeepsTheBiasOfAKeyBeforeAnAutoKey) {
 }
 
 TEST_P(KFCurveStorage, ReadsTheKeysOfOlderVersions) {
-    const KTime first(0), second = Seconds(1), third = Seconds(2);
+    const KTime first(0), second = Seconds(2), third = Seconds(2.5);
     const auto expectKeys = [this](std::initializer_list<float> values) {
         EXPECT_EQ(GetValues(), std::vector<float>(values));
     };
@@ -265,15 +285,31 @@ TEST_P(KFCurveStorage, ReadsTheKeysOfOlderVersions) {
     expectKeys({1, 2, 3});
     EXPECT_EQ(mCurve.KeyGetConstantMode(1), kConstantNext);
 
-    // No constant mode; straight keys are reached along the chord.
-    ReadKeys(4003, 3, {first, 1.0, 'U', 'a', second, 2.0, 'C', third, 3.0, 'L'});
-    expectKeys({1, 2, 3});
-    EXPECT_EQ(mCurve.KeyGetDataFloat(0, eKFCurveNextLeftWord), 100.0f);
+    // No constant mode; straight keys are reached and left along the chord, and auto keys after slopes flat.
+    ReadKeys(4003, 7, {first,      1.0, 'U', 'a',                     //
+                       second,     2.0, 'L',                          //
+                       third,      3.0, 'U', 'a',                     //
+                       Seconds(3), 4.0, 'U', 's', 1.0, 2.0, 'l', 0.5, //
+                       Seconds(4), 5.0, 'U', 'a',                     //
+                       Seconds(5), 6.0, 'C',                          //
+                       Seconds(6), 7.0, 'U', 'a'});
+    expectKeys({1, 2, 3, 4, 5, 6, 7});
+    ExpectTangeants({{kTangeantAuto, 0, 100},
+                     {},
+                     {kTangeantAuto, -100, 0},
+                     {kTangeantUser, 1, 0},
+                     {kTangeantAuto, 0, 100},
+                     {},
+                     {kTangeantAuto, 0, 0}});
 
     // No weights after slopes.
-    ReadKeys(4001, 3, {first, 1.0, 'U', 's', 3.0, 4.0, second, 2.0, 'U', 'b', 5.0, 6.0, third, 3.0, 'L'});
-    expectKeys({1, 2, 3});
-    EXPECT_EQ(mCurve.KeyGetLeftDerivative(1), 4.0f);
+    ReadKeys(4001, 4, {first,      1.0, 'U', 's', 3.0, 4.0, //
+                       second,     2.0, 'U', 'b', 5.0, 6.0, //
+                       third,      3.0, 'U', 'd', 7.0,      //
+                       Seconds(3), 4.0, 'U', 'a'});
+    expectKeys({1, 2, 3, 4});
+    ExpectTangeants(
+        {{kTangeantUser, 3, 4}, {kTangeantUserBreak, 5, 6}, {kTangeantAuto, 0, 7}, {kTangeantAuto, 0, 0}});
 
     // An amount after auto.
     ReadKeys(4000, 2, {first, 1.0, 'U', 'a', 50.0, second, 2.0, 'U', 'a', 0.0});
@@ -288,22 +324,60 @@ TEST_P(KFCurveStorage, ReadsTheKeysOfOlderVersions) {
     EXPECT_EQ(mCurve.KeyGetLeftDerivative(1), 4.0f);
     EXPECT_EQ(mCurve.KeyGetRightDerivative(1), 5.0f);
     ReadKeys(3999, 3,
-             {first, 1.0, 'B', 'b', 0.0, 2.0, second, 2.0, 'B', 'b', 1.0, 5.0, third, 3.0, 'B', 'a'});
-    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(0), 3.0f);
-    EXPECT_FLOAT_EQ(mCurve.KeyGetLeftDerivative(1), 3.0f);
+             {first, 1.0, 'B', 'b', 0.0, 2.0, second, 2.0, 'B', 'b', 4.0, 5.0, third, 3.0, 'B', 'a'});
+    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(0), 1.5f);
+    EXPECT_FLOAT_EQ(mCurve.KeyGetLeftDerivative(1), -3.0f);
+    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(1), 18.0f);
 }
 
 TEST_P(KFCurveStorage, ConvertsTheOldestKeysToOnesOfTheSameShape) {
-    // A TCB key between keys with slopes, and auto keys after a constant one.
-    ReadKeys(3999, 6, {Seconds(0), 0.0, 'H',        'u',        1.0, Seconds(1), 2.0, 'T', 0.5,
-                       0.0,        0.0, Seconds(2), 4.0,        'L', Seconds(3), 5.0, 'C', Seconds(4),
-                       7.0,        'U', 'a',        Seconds(5), 9.0, 'U',        'a'});
-    ASSERT_EQ(mCurve.KeyGetCount(), 6);
-    EXPECT_EQ(mCurve.KeyGetTangeantMode(1), kTangeantUserBreak);
-    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(1), 1.0f);
-    EXPECT_FLOAT_EQ(mCurve.KeyGetRightDerivative(2), 1.0f);
-    EXPECT_EQ(mCurve.KeyGetTangeantMode(4), kTangeantUser);
-    EXPECT_EQ(mCurve.KeyGetRightDerivative(4), 0.0f);
+    // A TCB key and a straight one after slopes, and auto keys after a constant one.
+    ReadKeys(3999, 6, {Seconds(0),  0.0, 'H', 'u', 1.0,      //
+                       Seconds(2),  4.0, 'T', 0.5, 0.0, 0.0, //
+                       Seconds(3),  6.0, 'L',                //
+                       Seconds(5),  5.0, 'C',                //
+                       Seconds(6),  8.0, 'U', 'a',           //
+                       Seconds(10), 0.0, 'U', 'a'});
+    ExpectTangeants({{kTangeantUser, 1, 0},
+                     {kTangeantUserBreak, 1, 0.375f},
+                     {kTangeantUserBreak, -0.5f, -0.5f},
+                     {},
+                     {kTangeantUser, 0, -2},
+                     {kTangeantAuto, 0, 0}});
+
+    // Auto keys after slopes and after a TCB key, whose shape the second one takes over.
+    ReadKeys(3999, 6, {Seconds(1), 2.0, 'H', 'u', 3.0,      //
+                       Seconds(3), 4.0, 'H', 'a',           //
+                       Seconds(4), 8.0, 'T', 0.2, 0.1, 0.3, //
+                       Seconds(6), 2.0, 'H', 'a',           //
+                       Seconds(7), 1.0, 'H', 'u', 5.0,      //
+                       Seconds(9), 0.0, 'U', 'a'});
+    ExpectTangeants({{kTangeantUser, 3, 0},
+                     {kTangeantUser, 0, 1.532f},
+                     {},
+                     {kTangeantUser, -1.712f, 5},
+                     {kTangeantUser, 5, 0},
+                     {kTangeantUser, 0, 0}});
+
+    // Slopes after auto and TCB keys, and TCB keys in a row.
+    ReadKeys(3999, 7, {Seconds(0), 0.0, 'U', 'a',            //
+                       Seconds(1), 3.0, 'U', 's', 3.0,  4.0, //
+                       Seconds(3), 5.0, 'H', 'a',            //
+                       Seconds(4), 1.0, 'T', 0.5, 0.25, 0.0, //
+                       Seconds(6), 2.0, 'T', 0.2, 0.1,  0.3, //
+                       Seconds(7), 4.0, 'H', 'u', 5.0,       //
+                       Seconds(9), 0.0, 'H', 'u', 7.0});
+    ExpectTangeants({{kTangeantUser, 3, 3},
+                     {kTangeantUser, 3, 4},
+                     {kTangeantUser, 4, -1.15625f},
+                     {kTangeantUserBreak, -1.15625f, 0.85f},
+                     {},
+                     {kTangeantUserBreak, 5, 7},
+                     {kTangeantUser, 7, 0}});
+
+    // The last key is an auto one.
+    ReadKeys(3999, 2, {Seconds(0), 0.0, 'U', 'a', Seconds(2), 3.0, 'U', 's', 3.0, 4.0});
+    ExpectTangeants({{kTangeantAuto, 0, 3}, {kTangeantAuto, 3, 4}});
 }
 
 TEST_P(KFCurveStorage, SkipsStrayValuesBeforeATime) {

@@ -1,3 +1,5 @@
+#include "host/api/mfngeometry.h"
+#include "host/api/miterators.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "tests/plugin/loadedplugin.h"
 
@@ -263,4 +265,31 @@ TEST_F(ImportCommandTest, AFileThatWasWrittenSinceIsReadAnew) {
     WriteTakes({"Walk"});
     Run("pressButton OZATAVOBUTTON");
     EXPECT_EQ(tavo::GetScene().maxTime, 2);
+}
+
+TEST_F(ImportCommandTest, DrawingsBecomeWhatTheirOptionsSay) {
+    // Two triangles on one edge.
+    const std::filesystem::path drawing = directory / "a.dxf";
+    std::ofstream(drawing) << "0\nSECTION\n2\nENTITIES\n"
+                              "0\n3DFACE\n8\nwall\n10\n0\n20\n0\n11\n1\n21\n0\n12\n0\n22\n1\n13\n0\n23\n1\n"
+                              "0\n3DFACE\n8\nwall\n10\n1\n20\n0\n11\n1\n21\n1\n12\n0\n22\n1\n13\n0\n23\n1\n"
+                              "0\nENDSEC\n0\nEOF\n";
+    const struct {
+        const char* settings;
+        int meshCount, pointCount;
+    } rows[] = {{"kImportDXFWeldVertices = 1", 1, 4},
+                {"kImportDXFWeldVertices = 0", 1, 6},
+                {"kImportDXFObjectDerivation = kByEntity", 2, 3}};
+    for (const auto& row : rows) {
+        Unload();
+        std::ofstream(settingsFile) << "[Tavo70]\nkImportShowUI = 0\n" << row.settings << "\n";
+        Load();
+        tavo::GetScene().Clear();
+        Run("OZAImport -f " + Quote(drawing));
+        std::vector<unsigned> points;
+        for (MItDag iterator(MItDag::kDepthFirst, MFn::kMesh); !iterator.isDone(); iterator.next())
+            points.push_back(unsigned(MFnMesh(iterator.currentItem()).numVertices()));
+        EXPECT_EQ(points, std::vector<unsigned>(std::size_t(row.meshCount), unsigned(row.pointCount)))
+            << row.settings;
+    }
 }

@@ -134,14 +134,18 @@ TEST_F(PluginTest, TranslatorsRunTheCommandsAndTellHowTheyEnded) {
     EXPECT_EQ(settings["kExportShowUI"], "0");
 
     isToFail = true;
-    for (const std::string& name : {file, dxfFile}) {
-        EXPECT_THROW(Plugins::Get().Import(name), tavo::ScriptError);
-        EXPECT_THROW(Plugins::Get().Export(name, false), tavo::ScriptError);
+    for (const bool showsWindows : {true, false}) {
+        const std::string value = showsWindows ? "true" : "false";
+        Run("OZAImportShowUI -v " + value + "; OZAExportShowUI -v " + value);
+        for (const std::string& name : {file, dxfFile}) {
+            EXPECT_THROW(Plugins::Get().Import(name), tavo::ScriptError);
+            EXPECT_THROW(Plugins::Get().Export(name, false), tavo::ScriptError);
+        }
+        Run("OZASetUserParams -caller OZATavoTranslator");
+        settings = ReadSettings();
+        EXPECT_EQ(settings["kImportShowUI"] + settings["kExportShowUI"] + settings["kImportLoadMode"],
+                  showsWindows ? "11kCreate" : "00kCreate");
     }
-    Unload();
-    settings = ReadSettings();
-    EXPECT_EQ(settings["kImportShowUI"] + settings["kExportShowUI"] + settings["kImportLoadMode"],
-              "11kCreate");
 }
 
 TEST_F(PluginTest, TranslatorsKnowTheirFilesByName) {

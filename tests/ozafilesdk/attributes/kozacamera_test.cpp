@@ -181,6 +181,10 @@ TEST_F(CameraTest, CopiesAndResetsLeaveTheLensAlone) {
     EXPECT_EQ(copy->GetAspectWidth(), 320);
     EXPECT_EQ(copy->GetBackgroundFileName(), nullptr);
     EXPECT_EQ(copy->GetDefaultFieldOfView(), 25.115f);
+    // Files store the property.
+    EXPECT_EQ(copy->GetPropertyHandler()->FindPropertyByName("FieldOfView")->AsDouble(), 25.115f);
+    mCamera.Reset();
+    EXPECT_NEAR(mCamera.GetDefaultFocalLength(), 21.3545, 1e-4);
 }
 
 TEST_F(CameraTest, OptionsArePackedAndUnknownOnesIgnored) {

@@ -313,8 +313,9 @@ TEST_F(ColladaFilesTest, MaterialsAndImagesStayOnTheirPolygons) {
     }
     // One square shows the same material without the image.
     textures.mIndexArray[4] = -1;
-    // The geometry stands beside its node.
+    // The geometry stands beside its node, and shows its other side.
     node.SetGeometricTranslation(kSourceSet, {0, 0, 5, 0});
+    node.SetGeometricScaling(kSourceSet, {-1, 1, 1, 0});
 
     KOzaScene& loaded = Reload(*mScene);
     EXPECT_EQ(FindDifferences(*mScene, loaded), "");
@@ -354,6 +355,10 @@ TEST_F(ColladaFilesTest, CamerasAndLightsLookWhereTheyDid) {
     light->SetDefaultConeAngle(40);
     // What is turned otherwise, or has something below it, takes two nodes in the document.
     add("Turned", mManager->CreateKOzaCamera(), {10, 20, 30, 0});
+    KOzaCamera* plan = mManager->CreateKOzaCamera();
+    plan->SetProjectionType(KOzaCamera::eOrthographic);
+    plan->SetOrthoZoom(2.5);
+    add("Plan", plan, {0, -90, 0, 0});
     KOzaNode* bearer = add("Bearer", mManager->CreateKOzaCamera(), {0, -90, 0, 0});
     CreateNode("Below", bearer)->SetTransformationInheritType(eInheritRSrs);
 
@@ -375,6 +380,8 @@ TEST_F(ColladaFilesTest, CamerasAndLightsLookWhereTheyDid) {
     EXPECT_EQ(found.GetCamera()->GetApertureMode(), KOzaCamera::eVertical);
     EXPECT_NEAR(found.GetCamera()->GetDefaultFieldOfView(), getAngle(35), 1e-4);
     EXPECT_NEAR(found.GetCurrentTakeNode()->GetCameraFieldOfView()->KeyGetValue(1), getAngle(50), 1e-4);
+    EXPECT_EQ(Find(loaded, "Plan").GetCamera()->GetProjectionType(), KOzaCamera::eOrthographic);
+    EXPECT_EQ(Find(loaded, "Plan").GetCamera()->GetOrthoZoom(), 2.5);
 
     KOzaNode& spot = Find(loaded, "Spot");
     EXPECT_EQ(spot.GetLight()->GetLightType(), KOzaLight::eSpot);

@@ -8,6 +8,8 @@
 #include "ozafilesdk/media/kozamaterial.h"
 #include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
+#include "ozafilesdk/scene/kozaglobalcamerasettings.h"
+#include "ozafilesdk/scene/kozagloballightsettings.h"
 #include "ozafilesdk/scene/kozascene.h"
 #include "tests/kbaselib/limitedmemory.h"
 #include "tests/ozafilesdk/3dsftk/databasefile.h"
@@ -206,7 +208,9 @@ TEST_F(Made3DSTest, KeysCountInTheirOrderWithTheParametersThatTheyHave) {
     for (int i = 0; i < 5; ++i) {
         motion->poskeys[i].time = kFrames[i];
         motion->poskeys[i].tension = 0.5f;
-        motion->poskeys[i].flags = i == 4 ? KeyUsesTension3ds : 0;
+        motion->poskeys[i].continuity = 0.75f;
+        motion->poskeys[i].bias = 0.25f;
+        motion->poskeys[i].flags = i == 4 ? KeyUsesTension3ds | KeyUsesBias3ds : 0;
         motion->positions[i] = {float(i), 0, 0};
     }
     PutObjectMotion3ds(mDatabase, motion.get());
@@ -215,9 +219,51 @@ TEST_F(Made3DSTest, KeysCountInTheirOrderWithTheParametersThatTheyHave) {
     ASSERT_EQ(curve.KeyGetCount(), 3);
     EXPECT_EQ(curve.KeyGetTime(2), GetFrameTime3ds(20));
     EXPECT_FLOAT_EQ(curve.KeyGetValue(2), 4 * 2.54f);
-    using ozaplugins_200602_KFCurve::EKFCurveDataIndex;
-    EXPECT_EQ(curve.KeyGetDataFloat(1, EKFCurveDataIndex(0)), 0.0f);
-    EXPECT_EQ(curve.KeyGetDataFloat(2, EKFCurveDataIndex(0)), 0.5f);
+    using namespace ozaplugins_200602_KFCurve;
+    EXPECT_EQ(curve.KeyGetDataFloat(1, eKFCurveTension), 0.0f);
+    EXPECT_EQ(curve.KeyGetDataFloat(2, eKFCurveTension), 0.5f);
+    EXPECT_EQ(curve.KeyGetDataFloat(2, eKFCurveContinuity), 0.0f);
+    EXPECT_EQ(curve.KeyGetDataFloat(2, eKFCurveBias), 0.25f);
+}
+
+TEST_F(Made3DSTest, MaterialsAndSettingsSayWhatTheyDidThere) {
+    for (const float percent : {0.5f, 1.0f}) {
+        const KString name = percent == 1 ? "Tin" : "Oak";
+        auto material = NewRecord3ds<material3ds>(InitMaterial3ds);
+        SetName3ds(material->name, name);
+        material->ambient = {0.2f, 0.4f, 0.6f};
+        material->specular = {0, 1, 0};
+        material->shinstrength = 0.3f;
+        material->shininess = 0.25f;
+        material->transparency = 0.25f;
+        SetName3ds(material->texturemap.map.name, name + ".png");
+        material->texturemap.map.percent = percent;
+        material->texturemap.map.tiling = percent == 1 ? 1 : 2;
+        PutMaterial3ds(mDatabase, material.get());
+    }
+    auto background = NewRecord3ds<background3ds>(InitBackground3ds);
+    background->solid = {0.5f, 0.25f, 0.75f};
+    PutBackground3ds(mDatabase, background.get());
+    auto settings = NewRecord3ds<meshset3ds>(InitMeshSet3ds);
+    settings->ambient = {0.75f, 0.5f, 0.25f};
+    PutMeshSet3ds(mDatabase, settings.get());
+    KOzaScene& scene = WriteAndImport();
+
+    const KOzaMaterial& oak = *mManager->FindKOzaMaterial("Oak");
+    EXPECT_NEAR(oak.GetAmbient().mGreen, 0.4, 0.005);
+    EXPECT_NEAR(oak.GetSpecular().mGreen, 0.4, 0.005);
+    EXPECT_NEAR(oak.GetShininess(), 0.5, 0.005);
+    EXPECT_NEAR(oak.GetOpacity(), 0.75, 0.005);
+    for (const bool isOpaque : {false, true}) {
+        const KOzaTexture& texture = *mManager->FindKOzaTexture(isOpaque ? "Tin.png" : "Oak.png");
+        EXPECT_NEAR(texture.GetDefaultAlpha(), isOpaque ? 1 : 0.5, 0.005);
+        EXPECT_EQ(texture.GetWrapModeV(), isOpaque ? KOzaTexture::eRepeat : KOzaTexture::eClamp);
+        EXPECT_EQ(texture.GetMaterialUse(),
+                  isOpaque ? KOzaTexture::eDefaultMaterial : KOzaTexture::eModelMaterial);
+    }
+    EXPECT_NEAR(scene.GetGlobalLightSettings().GetAmbientColor().mGreen, 0.5, 0.005);
+    const KOzaCamera& camera = *scene.GetGlobalCameraSettings().GetCameraProducerTop();
+    EXPECT_NEAR(camera.GetDefaultBackgroundColor().mBlue, 0.75, 0.005);
 }
 
 TEST_F(Made3DSTest, FacesShareNormalsWithinTheirGroupsAndShowBothImages) {

@@ -126,7 +126,7 @@ TEST_F(ReaderDxfTest, MeshesCloseInBothDirections) {
     EXPECT_EQ(getCount("70 49,71 2000000000,72 2000000000"), 0);
 
     KOzaScene& smoothed = Read(MakeDrawing(
-        "0 POLYLINE,8 L,70 20,71 2,72 2,73 2,74 3" + points.substr(0, points.find(",0 VERTEX,70 64,10 1")) +
+        "0 POLYLINE,8 L,70 20,71 4,72 1,73 2,74 3" + points.substr(0, points.find(",0 VERTEX,70 64,10 1")) +
         ",0 VERTEX,70 72,0 VERTEX,70 72,10 1,0 VERTEX,70 72,10 2,"
         "0 VERTEX,70 72,20 1,0 VERTEX,70 72,10 1,20 1,0 VERTEX,70 72,10 2,20 1,"
         "0 SEQEND"));

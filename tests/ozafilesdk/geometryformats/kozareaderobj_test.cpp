@@ -93,9 +93,12 @@ TEST_F(ReaderObjTest, ComputesTheNormalsThatAreMissing) {
 }
 
 TEST_F(ReaderObjTest, TakesMaterialsFromMtlFiles) {
-    const KOzaMaterial& shiny = ReadMaterial("shiny", "Ns 50\nKd 1 0.5 0\nillum 2\nd 1\nTr 0");
+    const KOzaMaterial& shiny =
+        ReadMaterial("shiny", "Ns 50\nKa 0.25 0 0\nKd 1 0.5 0\nKs 0 0 0.75\nillum 2\nd 1\nTr 0");
     EXPECT_EQ(shiny.GetShininess(), 0.5);
+    EXPECT_EQ(shiny.GetAmbient().mRed, 0.25);
     EXPECT_EQ(shiny.GetDiffuse().mGreen, 0.5);
+    EXPECT_EQ(shiny.GetSpecular().mBlue, 0.75);
     EXPECT_EQ(shiny.GetOpacity(), 1);
     EXPECT_EQ(ReadMaterial("dull", "Ns 50\nillum 1").GetShininess(), 0);
     EXPECT_FLOAT_EQ(static_cast<float>(ReadMaterial("glass", "Tr 0.3").GetOpacity()), 0.3f);

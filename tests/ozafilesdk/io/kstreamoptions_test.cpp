@@ -87,6 +87,7 @@ TEST_F(StreamOptionsTest, MotionOptionsKnowTheirFrames) {
         {11, 99.0, 11, 24.0, 1.0 / 24.0},
     };
     Motion options;
+    EXPECT_EQ(options.GetFrameRate(), KTime::GetFrameRate(KTime::GetGlobalTimeMode()));
     for (const auto& frames : cases) {
         options.SetTimeMode(KTime::ETimeMode(frames.Mode), frames.Rate);
         EXPECT_EQ(options.GetTimeMode(), frames.ExpectedMode) << frames.Rate;
@@ -106,6 +107,7 @@ TEST_F(StreamOptionsTest, OnlyTheOwnerOfAnAsfSceneReleasesIt) {
     Motion owner, copy;
     owner.SetASFScene(scene, true);
     copy = owner;
+    EXPECT_EQ(copy.GetASFScene(), scene);
     copy.Reset();
     EXPECT_EQ(owner.GetASFScene(), scene);
     copy = owner;
@@ -155,6 +157,8 @@ TEST_F(StreamOptionsTest, GeometryFormatsOfferTheirOwnOptions) {
     EXPECT_EQ(copy.GetOption(Table::kRescale), 0);
     EXPECT_EQ(copy.GetContentCount(KStreamOptions3ds::EContentCount(2)), 4);
     EXPECT_FALSE(copy.GetAddPrefix());
+    copy.Reset();
+    EXPECT_EQ(copy.GetContentCount(KStreamOptions3ds::EContentCount(2)), 0);
 }
 
 TEST_F(StreamOptionsTest, KnowTheirClass) {

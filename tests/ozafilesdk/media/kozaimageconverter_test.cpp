@@ -62,6 +62,17 @@ protected:
         TIFFClose(file);
     }
 
+    /// What other programs go by, beside what our reader looks at.
+    void ExpectTags(int photometric, bool hasAlpha) {
+        TIFF* file = TIFFOpen(mPath.c_str(), "r");
+        std::uint16_t value = 0, extraCount = 0, *extraTypes = nullptr;
+        EXPECT_TRUE(TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &value) && value == photometric);
+        EXPECT_TRUE(TIFFGetField(file, TIFFTAG_ORIENTATION, &value) && value == ORIENTATION_TOPLEFT);
+        EXPECT_EQ(TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &extraCount, &extraTypes), hasAlpha);
+        EXPECT_TRUE(!hasAlpha || (extraCount == 1 && *extraTypes == EXTRASAMPLE_ASSOCALPHA));
+        TIFFClose(file);
+    }
+
     ScratchDirectory mFolder;
     std::string mPath = std::string(mFolder / "image.tif");
 
@@ -85,6 +96,7 @@ TEST_F(TiffTest, ImagesComeBackAsTheyWereWritten) {
         Fill(written, 3, 2, test.ColorMode, test.BytesPerPixel);
         ASSERT_TRUE(WriteToTif(mPath.c_str(), test.Compress, written));
         EXPECT_EQ(IsCompressedTif(mPath.c_str()), test.Compress);
+        ExpectTags(test.ColorMode == 0 ? PHOTOMETRIC_RGB : PHOTOMETRIC_YCBCR, test.BytesPerPixel == 4);
 
         ASSERT_TRUE(ReadFromTif(mPath.c_str(), read, true));
         EXPECT_TRUE(read.mWidth == 3 && read.mHeight == 2 && read.mColorMode == test.ColorMode);

@@ -2,8 +2,11 @@
 
 #include "ozafilesdk/scene/kozascene.h"
 #include "tests/ozafilesdk/motion/motionfixture.h"
+#include "tests/ozafilesdk/storedtext.h"
 
 #include <algorithm>
+#include <iomanip>
+#include <sstream>
 
 namespace ozaplugins_200602 {
 namespace {
@@ -58,6 +61,30 @@ std::string MakeIntegers(const std::string& name, int group, std::initializer_li
     for (const int value : values)
         record += {static_cast<char>(value), static_cast<char>(value >> 8)};
     return record + '\0';
+}
+
+/// Rows of 16 bytes behind their places, as numbers and as letters, without those that hold only zeros.
+std::string Dump(const std::string& bytes) {
+    std::ostringstream text;
+    text << std::hex << std::uppercase << std::setfill('0');
+    for (std::size_t place = 0; place < bytes.size(); place += 16) {
+        std::string row = bytes.substr(place, 16);
+        if (row.find_first_not_of('\0') == std::string::npos)
+            continue;
+        text << std::setw(4) << place << ' ';
+        for (char& byte : row) {
+            text << ' ' << std::setw(2) << int(static_cast<unsigned char>(byte));
+            byte = byte >= ' ' && byte <= '~' ? byte : '.';
+        }
+        text << "  " << row << '\n';
+    }
+    return text.str();
+}
+
+TEST_F(KOzaFileViconTest, FilesHoldWhatOtherProgramsExpect) {
+    for (const bool isReal : {true, false})
+        ExpectStored(Dump(Make({"Hip", "Knee"}, {{1, 2, 4, 0}, {8, 16, 32, 1}}, 3, isReal ? -1 : 1, 0.5)),
+                     isReal ? "written/reals.c3d.txt" : "written/integers.c3d.txt");
 }
 
 TEST_F(KOzaFileViconTest, ReadsTheNumbersOfAllProcessors) {

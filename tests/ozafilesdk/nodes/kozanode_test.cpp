@@ -169,7 +169,9 @@ TEST_F(KOzaNodeTest, CopiesKeepPivotsLimitsAndValues) {
     source->SetVisibility(false);
 
     KOzaNode* copy = CreateNode("Copy");
+    EXPECT_EQ(copy->GetGlobalFromDefaultTake().GetT(), KOzaVector4(0, 0, 0, 1));
     *copy = *source;
+    EXPECT_EQ(copy->GetGlobalFromDefaultTake().GetT(), source->GetGlobalFromDefaultTake().GetT());
     for (const auto set : {KOzaNode::eSourceSet, KOzaNode::eDestinationSet}) {
         ERotationOrder order = eEulerXYZ;
         KOzaNode::EPivotState state = KOzaNode::ePivotReference;

@@ -18,8 +18,8 @@ TEST_F(ConstraintFiles, SourcesKeepTheirOffsets) {
     constraint->SetConstrainedObject(CreateNode("Ball", scene->GetRootNode()));
     for (int i = 0; i < 2; ++i) {
         constraint->AddConstraintSource(sources[i], 50);
-        constraint->SetTranslationOffset(sources[i], {i + 1.0, 0, 0, 1});
-        constraint->SetRotationOffset(sources[i], {i + 10.0, 0, 0, 1});
+        constraint->SetTranslationOffset(sources[i], {i + 1.0, 2, 3, 1});
+        constraint->SetRotationOffset(sources[i], {i + 10.0, 20, 30, 1});
     }
     auto* list = static_cast<KPropertyObjectList*>(
         constraint->GetPropertyHandler()->FindPropertyByName("Source (Parent)"));
@@ -28,14 +28,25 @@ TEST_F(ConstraintFiles, SourcesKeepTheirOffsets) {
     list->Add(sources[0]->GetPropertyHandler());
     scene->AddConstraint(constraint);
 
+    const auto expectOffsets = [](KOzaScene& loaded, int index, const KOzaVector4& T, const KOzaVector4& R) {
+        ASSERT_EQ(loaded.GetConstraintCount(), 1);
+        auto* copy = static_cast<KOzaConstraintParent*>(loaded.GetConstraint(0));
+        KOzaNode* source = loaded.GetRootNode()->GetChild(index);
+        for (int axis = 0; axis < 3; ++axis) {
+            EXPECT_EQ(copy->GetTranslationOffset(source)[axis], T[axis]) << index;
+            EXPECT_EQ(copy->GetRotationOffset(source)[axis], R[axis]) << index;
+        }
+    };
     KOzaScene& loaded = Reload(*scene, KOzaExporter::eOZAASCII);
-    ASSERT_EQ(loaded.GetConstraintCount(), 1);
-    auto* copy = static_cast<KOzaConstraintParent*>(loaded.GetConstraint(0));
-    for (int i = 0; i < 2; ++i) {
-        KOzaNode* source = loaded.GetRootNode()->GetChild(i);
-        EXPECT_EQ(copy->GetTranslationOffset(source)[0], i + 1);
-        EXPECT_EQ(copy->GetRotationOffset(source)[0], i + 10);
-    }
+    for (const int i : {0, 1})
+        expectOffsets(loaded, i, {i + 1.0, 2, 3, 1}, {i + 10.0, 20, 30, 1});
+
+    // The first ones stand apart as well, and count there: older programs know no other place.
+    Replace("Offset: 10,20,30,1,2,3,", "Offset: 4,5,6,7,8,9,");
+    KOzaScene& changed = *mManager->CreateKOzaScene();
+    ASSERT_TRUE(Load(changed));
+    expectOffsets(changed, 0, {7, 8, 9, 1}, {4, 5, 6, 1});
+    expectOffsets(changed, 1, {2, 2, 3, 1}, {11, 20, 30, 1});
 }
 
 TEST_F(ConstraintFiles, CharactersKeepTheirInputsAndSolver) {

@@ -1,5 +1,6 @@
 #include "tests/ozafilesdk/oza/fullscene.h"
 #include "tests/ozafilesdk/oza/scenefilefixture.h"
+#include "tests/ozafilesdk/storedtext.h"
 
 #include "kbaselib/kalloc.h"
 #include "ozafilesdk/media/kozatexture.h"
@@ -107,19 +108,7 @@ TEST_F(SceneFileTest, WritesTheStoredBytes) {
                        : std::to_string(content.size()) + " bytes, digest " + GetDigest(MaskTimes(content)) +
                              "\n";
     }
-
-    if (std::getenv("RENEW_STORED_SCENE"))
-        std::ofstream(STORED_SCENE) << text;
-    std::ifstream stored(STORED_SCENE);
-    std::istringstream written(text);
-    for (int number = 1; stored || written; ++number) {
-        std::string storedLine, line;
-        std::getline(stored, storedLine);
-        std::getline(written, line);
-        ASSERT_EQ(line, storedLine) << "This is line " << number << " of " STORED_SCENE
-                                    << ". If the change is meant, run the test with RENEW_STORED_SCENE=1 and "
-                                       "review what became of that file.";
-    }
+    ExpectStored(text, "oza/fullscene.txt");
 }
 
 } // namespace

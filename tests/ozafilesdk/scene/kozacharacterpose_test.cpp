@@ -83,6 +83,7 @@ TEST_F(CharacterPoseTest, CharactersAreBoundByNameAlone) {
     KOzaControlSetPlug plug(*mManager, "ControlSetPlug::Rig");
     KOzaCharacter& character = *pose.GetCharacter();
     character.SetCharacterLink(eCharacterReference, {.mNode = other});
+    character.GetControlSet().SetControlSetLink(kHips, {GetPart(pose, kHips)});
     character.GetControlSet().SetEffector(EEffectorNodeId(1), {other});
     character.GetControlSet().SetEffectorAux(EEffectorNodeId(1), other, EEffectorSetId(2));
     character.GetControlSet().SetEffector(EEffectorNodeId(2), {GetPart(pose, kHips)});
@@ -91,7 +92,7 @@ TEST_F(CharacterPoseTest, CharactersAreBoundByNameAlone) {
 
     KOzaCharacterPose::CopyCharacter(&character, copy.GetCharacter(), copy.GetRootNode());
     EXPECT_EQ(copy.GetCharacter()->GetInputObject(), &plug);
-    EXPECT_EQ(GetSlots(hand), "0.0.0 0.3.0 2.2.0 ");
+    EXPECT_EQ(GetSlots(hand), "0.0.0 0.3.0 1.0.0 2.2.0 ");
     EXPECT_EQ(GetSlots(other), "0.67.0 2.1.0 3.1.1 ");
 }
 

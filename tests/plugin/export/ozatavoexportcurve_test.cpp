@@ -100,27 +100,27 @@ TEST_F(OzaTavoExportCurveTest, KeysAreCopiedAsWhatTheyAre) {
 }
 
 TEST_F(OzaTavoExportCurveTest, SamplesStandOnTheGridAtAnyRate) {
-    AddKey(0.11, 0);
+    AddKey(0.17, 0);
     AddKey(1, 4);
     // More samples than make sense leave the host's own keys; rates that mean nothing count as 30.
     const struct {
         double rate;
         int count;
-    } cases[] = {{30, 28}, {10, 10}, {0, 28}, {-5, 28}, {1e9, 2}};
-    for (const auto& [rate, count] : cases) {
+        double start;
+    } cases[] = {{30, 26, 5 / 30.0}, {10, 10, 0.1}, {0, 26, 5 / 30.0}, {-5, 26, 5 / 30.0}, {1e9, 2, 0.17}};
+    for (const auto& [rate, count, start] : cases) {
         Params::UserParamsRef()->SetDoubleParam(Params::kExportSamplingRate, rate);
         OzaTavoExport::SetFCurve(source, curve, true, 1);
         EXPECT_EQ(curve.KeyGetCount(), count) << rate;
         EXPECT_EQ(curve.KeyGetValue(count - 1), 4) << rate;
+        EXPECT_NEAR(curve.KeyGetTime(0).GetSecondDouble(), start, 1e-9) << rate;
     }
-    Params::UserParamsRef()->SetDoubleParam(Params::kExportSamplingRate, 30);
-    OzaTavoExport::SetFCurve(source, curve, true, 1);
-    EXPECT_DOUBLE_EQ(curve.KeyGetTime(0).GetSecondDouble(), 0.1);
 
     // Less than a period is no animation.
+    Params::UserParamsRef()->SetDoubleParam(Params::kExportSamplingRate, 30);
     KFCurve untouched;
     source.remove(1);
-    AddKey(0.12, 4);
+    AddKey(0.18, 4);
     OzaTavoExport::SetFCurve(source, untouched, true, 1);
     EXPECT_EQ(untouched.KeyGetCount(), 0);
 }

@@ -161,3 +161,18 @@ TEST_F(OzaTavoExportSceneTest, TheTimeModeIsTheHostsUnit) {
     }
     MTime::setUIUnit(MTime::k24FPS);
 }
+
+TEST_F(OzaTavoExportSceneTest, TakesLastAsLongAsTheHostsPlayback) {
+    Make("transform", "box");
+    Key("box", "translateX", {0, 1, 2, 3, 4, 5});
+    tavo::GetScene().minTime = 2;
+    tavo::GetScene().maxTime = 4.5;
+    LoadEveryForm([](KOzaScene& scene) {
+        const KOzaTakeInfo* info = scene.GetTakeInfo("Take 001");
+        ASSERT_TRUE(info);
+        for (const KTimeSpan& span : {info->mLocalTimeSpan, info->mReferenceTimeSpan}) {
+            EXPECT_EQ(span.GetStart().GetSecondDouble(), 2);
+            EXPECT_EQ(span.GetStop().GetSecondDouble(), 4.5);
+        }
+    });
+}

@@ -153,10 +153,14 @@ TEST_F(OzaTavoImportSkinTest, OldFilesHaveTurnsInNodesOfTheirOwn) {
     replace("\n    MultiLayer: 0", "\n    MultiLayer: 0\n    Pivots: { Package: { PivotEnabled: 1 } }");
     std::ofstream(file) << text;
 
-    tavo::GetScene().Clear();
-    ASSERT_FALSE(ImportFile(Params::kCreate).error());
-    EXPECT_LT(Measure(), 1e-4);
-    EXPECT_EQ(tavo::GetScene().Find("elbow__Post_"), nullptr);
+    // They may stay.
+    for (const bool isFoldedBack : {true, false}) {
+        Set(Params::kImportNullsToPivot, isFoldedBack);
+        tavo::GetScene().Clear();
+        ASSERT_FALSE(ImportFile(Params::kCreate).error());
+        EXPECT_LT(Measure(), 1e-4) << isFoldedBack;
+        EXPECT_EQ(tavo::GetScene().Find("elbow__Post_") == nullptr, isFoldedBack);
+    }
 }
 
 TEST_F(OzaTavoImportSkinTest, MeshesDeformMeshes) {

@@ -50,6 +50,7 @@ TEST_F(OzaTavoImportWorldTest, WhatStandsAtTheTopFollowsOnce) {
     }
     helper->SetRotationPivot(KOzaNode::eSourceSet, {1, 2, 3, 0});
     helper->SetPivotState(KOzaNode::eSourceSet, KOzaNode::ePivotActive);
+    Params::UserParamsRef()->SetResamplingRate(10, true);
     Prepare();
 
     const std::pair<KOzaNode*, const char*> nodes[] = {
@@ -66,6 +67,8 @@ TEST_F(OzaTavoImportWorldTest, WhatStandsAtTheTopFollowsOnce) {
             for (int i = 0; i < 16; ++i)
                 EXPECT_NEAR(found.Get(i / 4, i % 4), expected.Get(i / 4, i % 4), 1e-3) << name << i;
         }
+    // What moves along another axis has a key for each sample.
+    EXPECT_EQ(import->Find("Oza_Root")->GetCurrentTakeNode()->GetTranslationZ()->KeyGetCount(), 11);
     // One new node above what has none, beside the helpers that the file had.
     EXPECT_EQ(import->Find("hip")->GetParent()->GetNameOnly(), "Oza_Root");
     EXPECT_EQ(import->Find("hip")->GetParent()->GetParent()->GetChildCount(), 3);
