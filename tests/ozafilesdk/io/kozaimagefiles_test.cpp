@@ -30,7 +30,7 @@ TEST(KOzaImageFilesTest, FindsImagesBesideTheFileThatNamesThem) {
         {"", ""},
         // Their folders were those of another machine.
         {"C:\\Users\\Bob\\oak.png", beside},
-        {"/home/bob/oak.png", beside},
+        {"/Volumes/art/oak.png", beside},
     };
     for (const auto& [name, path] : cases)
         EXPECT_EQ(std::string(GetImagePath(file.c_str(), name.c_str())), path);
