@@ -158,11 +158,17 @@ TEST_F(Made3DSTest, WhatNoKeyframerNodeNamesStandsWhereItsObjectSays) {
     EXPECT_EQ(Round(lamp->GetTarget()->GetDefaultT(T)), (Point{4, 6, -5}));
     EXPECT_EQ(lamp->GetLight()->GetDefaultColor(color), KOzaColor(1, 0.5, 0, 1));
     EXPECT_EQ(lamp->GetLight()->GetDefaultConeAngle(), 30);
+    // It shines down when it isn't turned, and the format multiplies matrices.
+    EXPECT_EQ(lamp->GetPostTargetRotation()[2], 90);
+    ETransformInheritType inheritance;
+    lamp->GetTransformationInheritType(inheritance);
+    EXPECT_EQ(inheritance, eInheritRSrs);
     KOzaNode* eye = scene.GetRootNode()->FindChild("Eye");
     ASSERT_TRUE(eye && eye->GetCamera());
     EXPECT_EQ(Round(eye->GetDefaultT(T)), (Point{7, 9, -8}));
     EXPECT_FLOAT_EQ(eye->GetCamera()->GetDefaultFieldOfView(), 60);
 
+    EXPECT_STREQ(scene.GetCurrentTakeName(), "default take");
     // A still scene has five seconds.
     EXPECT_EQ(scene.GetTakeInfo("default take")->mLocalTimeSpan, KTimeSpan(KTime(), GetFrameTime3ds(150)));
 }

@@ -212,6 +212,21 @@ TEST_F(Writer3DSTest, MaterialsAndImagesLookTheSameAgainAndAgain) {
     }
 }
 
+TEST_F(Writer3DSTest, ImagesNeedNoMaterial) {
+    KOzaMesh* mesh = MakeMesh();
+    mesh->InitTextureIndices(KOzaLayerElement::eAllSame);
+    mesh->FindElement<KOzaLayerElementTexture>(0)->mIndexArray.Add(0);
+    KOzaTexture* texture = mManager->CreateKOzaTexture("Wood");
+    texture->SetFileName("/pictures/wood.png");
+    mesh->AT(texture);
+    AddNode("Poster", nullptr, mesh);
+    ASSERT_TRUE(Export(mScene, "poster.3ds"));
+    const KOzaMesh& found = *Import("poster.3ds").GetRootNode()->GetChild(0)->GetMesh();
+    ASSERT_TRUE(found.GTC() == 1 && found.GMC() == 1);
+    EXPECT_NEAR(found.GM(0)->GetDiffuse().mRed, 0.588, 0.005);
+    EXPECT_NEAR(found.GM(0)->GetAmbient().mRed, 0.588, 0.005);
+}
+
 TEST_F(Writer3DSTest, NamesFitIntoTheFileAndStayUnique) {
     constexpr int kCount = 1100;
     for (int i = 0; i < kCount; ++i)

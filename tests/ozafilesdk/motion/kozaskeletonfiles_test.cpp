@@ -231,6 +231,11 @@ TEST_F(KOzaSkeletonFilesTest, BvhPositionsReplaceOffsetsOrAreAddedToThem) {
         options.SetOption(Options::kTranslation, kOptionOn);
     })) << mError;
     EXPECT_THAT(GetPlace(*Read(mFolder / "again.bvh"), "Left_Arm", 1), IsPlace(0, 1, 0));
+    // Small scenes have small motions.
+    scene = ReadText("arm.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 5 0 0 0\n0.005 0 0 0 0 0 0 5 0 0 0\n"));
+    ASSERT_TRUE(scene) << mError;
+    EXPECT_EQ(scene->GetRootNode()->FindChild("Hips")->GetCurrentTakeNode()->GetTranslationX()->KeyGetCount(),
+              2);
     // What no curve can hold repeats the frame before.
     scene = ReadText("arm.bvh", MakeBvh(channels, "0 0 0 0 0 0 0 5 0 0 0\n0 nan 1e39 0 0 0 1 inf 0 0 0\n"));
     ASSERT_TRUE(scene) << mError;

@@ -3,6 +3,7 @@
 #include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/attributes/kozamarker.h"
 #include "ozafilesdk/attributes/kozanull.h"
+#include "ozafilesdk/attributes/kozaopticalreference.h"
 #include "ozafilesdk/nodes/kozanode.h"
 #include "ozafilesdk/nodes/kozatakenode.h"
 #include "ozafilesdk/nodes/kozauserproperty.h"
@@ -66,6 +67,7 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
         // Nothing stands behind one of an unknown type.
         AddProperty(*node, "Odd", "Unidentified", 0);
     }
+    AddNode("Stage", mManager->CreateKOzaOpticalReference());
 
     KOzaScene& loaded = Reload();
     for (const char* name : {"Plain", "Null", "Mark", "Lamp"}) {
@@ -82,6 +84,7 @@ TEST_P(NodeFiles, HoldUserPropertiesOfAnyName) {
     EXPECT_EQ(Find(loaded, "Null").GetNull()->GetSize(), 100);
     EXPECT_EQ(Find(loaded, "Mark").GetMarker()->GetSize(), 100);
     EXPECT_EQ(Find(loaded, "Lamp").GetLight()->GetDefaultIntensity(), 100);
+    EXPECT_TRUE(Find(loaded, "Stage").GetOpticalReference());
     EXPECT_TRUE(nodes[0]->FindPropertyByName("Size")) << "saving renamed it";
 }
 

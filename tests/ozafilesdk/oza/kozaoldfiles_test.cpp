@@ -193,6 +193,12 @@ TEST_F(OldFiles, KeepTheValuesOfTheirFields) {
         Min: 1
         Max: 9
     }
+    UserProperty:  {
+        Name: "Count"
+        Type: "Integer"
+        Label: "how many"
+        Value: 7
+    }
     Type: "LimbNode"
     Properties:  {
         Size: 3

@@ -1,5 +1,6 @@
 #include "host/api/mfnanimcurve.h"
 #include "ozafilesdk/attributes/kozacamera.h"
+#include "ozafilesdk/attributes/kozalight.h"
 #include "ozafilesdk/attributes/kozamarker.h"
 #include "tests/plugin/export/exportscene.h"
 
@@ -24,7 +25,9 @@ TEST_F(OzaTavoExportAttributesTest, LightsKeepWhatTheyShineWith) {
         green.addKey(MTime(second, MTime::kSeconds), 1, MFnAnimCurve::kTangentLinear,
                      MFnAnimCurve::kTangentLinear);
     // It animates the place alone.
-    MFnPointLight().create(MObject(), true);
+    MFnPointLight pointLight;
+    pointLight.create(MObject(), true);
+    pointLight.setColor({0.25f, 0.5f, 0.75f});
     Key("pointLight1", "translateX", {0, 1});
     Export();
 
@@ -42,6 +45,8 @@ TEST_F(OzaTavoExportAttributesTest, LightsKeepWhatTheyShineWith) {
     KOzaNode& point = *FindExported("pointLight1");
     EXPECT_TRUE(point.GetPostRotation(KOzaNode::eSourceSet) == KOzaVector4(0, 0, 0, 0));
     EXPECT_EQ(point.FindTakeNode("Take 001")->GetTranslationX()->KeyGetCount(), 2);
+    KOzaColor color;
+    EXPECT_EQ(point.GetLight()->GetDefaultColor(color), KOzaColor(0.25, 0.5, 0.75, 1));
 }
 
 TEST_F(OzaTavoExportAttributesTest, CamerasKeepLensAndFilm) {
@@ -58,6 +63,7 @@ TEST_F(OzaTavoExportAttributesTest, CamerasKeepLensAndFilm) {
     EXPECT_EQ(camera.GetGateFit(), KOzaCamera::eOverscanFit);
     EXPECT_EQ(camera.GetApertureMode(), KOzaCamera::eFocalLength);
     EXPECT_TRUE(camera.GetBackgroundColor() == KOzaColor(0, 0.5, 1, 1));
+    EXPECT_TRUE(camera.GetDefaultCameraInterestPosition() == KOzaVector4(0, 0, -1, 1));
     // A film 36 mm wide behind 50 mm.
     EXPECT_NEAR(camera.GetDefaultFieldOfView(), 39.6, 0.01);
     KOzaTakeNode& take = *node.FindTakeNode("Take 001");

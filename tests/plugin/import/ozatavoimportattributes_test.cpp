@@ -142,6 +142,10 @@ TEST_F(OzaTavoImportAttributesTest, ValuesThatStandStillComeWithoutKeys) {
     light.SetDefaultConeAngle(90);
     light.SetDefaultIntensity(50);
     light.SetDefaultColor({1, 0.5, 0.25, 1});
+    KOzaCamera& camera = *writer.CreateKOzaCamera();
+    Add("eye")->SetNodeAttribute(&camera);
+    camera.SetApertureMode(KOzaCamera::eFocalLength);
+    camera.SetDefaultFocalLength(50);
     KOzaNode* goal = Add("goal");
     KOzaMarker& marker = *writer.CreateKOzaMarker();
     marker.SetType(KOzaMarker::eEffectorIK);
@@ -154,9 +158,13 @@ TEST_F(OzaTavoImportAttributesTest, ValuesThatStandStillComeWithoutKeys) {
     const struct {
         const char* Plug;
         double Value;
-    } values[] = {
-        {"lamp.coneAngle", 1.5707963267948966}, {"lamp.intensity", 0.5},      {"lamp.colorG", 0.5},
-        {"goal.reachTranslation", 0.75},        {"goal.reachRotation", 0.25}, {"goal.pivotOffsetZ", 3}};
+    } values[] = {{"lamp.coneAngle", 1.5707963267948966},
+                  {"lamp.intensity", 0.5},
+                  {"lamp.colorG", 0.5},
+                  {"goal.reachTranslation", 0.75},
+                  {"goal.reachRotation", 0.25},
+                  {"goal.pivotOffsetZ", 3},
+                  {"eye.focalLength", 50}};
     for (const auto& value : values) {
         EXPECT_NEAR(GetValue(value.Plug), value.Value, 1e-6) << value.Plug;
         MStatus status;

@@ -107,6 +107,22 @@ TEST_F(OzaTavoImportGeometryTest, CamerasLookAtWhatTheyLookedAt) {
     EXPECT_EQ(Run("getAttr third_group.worldUpType").at(0), "1");
 }
 
+TEST_F(OzaTavoImportGeometryTest, CamerasThatTheHostHasAreNotMadeAgain) {
+    for (const char* name : {"persp", "front"})
+        Add(name)->SetNodeAttribute(writer.CreateKOzaCamera());
+    AddNull("headlight", scene->GetRootNode()->FindChild("persp"));
+    const auto countCameras = [] {
+        int count = 0;
+        for (MItDag iterator(MItDag::kDepthFirst, MFn::kCamera); !iterator.isDone(); iterator.next())
+            ++count;
+        return count;
+    };
+    const int before = countCameras();
+    ASSERT_FALSE(Import().error());
+    EXPECT_EQ(countCameras(), before);
+    EXPECT_FALSE(Find("headlight").isNull());
+}
+
 TEST_F(OzaTavoImportGeometryTest, SkeletonsBecomeWhatTheirPartsAre) {
     KOzaNode* hip = AddSkeleton("hip", KOzaSkeleton::eRoot);
     KOzaNode* knee = AddSkeleton("knee", KOzaSkeleton::eLimbNode, hip);

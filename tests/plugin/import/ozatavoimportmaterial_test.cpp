@@ -217,13 +217,14 @@ TEST_F(OzaTavoImportMaterialTest, PolygonsFindTheirMaterialInEveryMapping) {
 TEST_F(OzaTavoImportMaterialTest, OnlyWhatLooksTheSameSharesAShader) {
     // The file's second "Red" is another colour, and the third has an image.
     KOzaMaterial* const red = MakeMaterial("Red");
-    const auto addSheet = [&](const char* name, KOzaMaterial* material, const char* image) {
+    const auto addSheet = [&](const char* name, KOzaMaterial* material, const char* image,
+                              const char* file = "/pictures/wood.tif") {
         KOzaMesh& mesh = *AddMesh(name);
         SetMaterials(mesh, {material}, KOzaLayerElement::eAllSame, {0});
         if (!image)
             return;
         KOzaTexture* texture = writer.CreateKOzaTexture(image);
-        texture->SetFileName("/pictures/wood.tif");
+        texture->SetFileName(file);
         auto& textures = mesh.GetOrCreateLayer(0)->GetOrCreate<KOzaLayerElementTexture>();
         textures.mMappingMode = KOzaLayerElement::eAllSame;
         textures.mDirectArray.Add(texture);
@@ -234,6 +235,7 @@ TEST_F(OzaTavoImportMaterialTest, OnlyWhatLooksTheSameSharesAShader) {
     addSheet("other", MakeMaterial("Red", {0, 1, 0, 1}), nullptr);
     addSheet("wooden", red, "wood");
     addSheet("woodenToo", red, "wood");
+    addSheet("oaken", red, "wood", "/pictures/oak.tif");
     ASSERT_FALSE(Import().error());
 
     EXPECT_EQ(Describe("first")[0], Describe("again")[0]);
@@ -241,4 +243,5 @@ TEST_F(OzaTavoImportMaterialTest, OnlyWhatLooksTheSameSharesAShader) {
     EXPECT_EQ(MFnPhongShader(Find("Red")).color(), MColor(1, 0, 0));
     EXPECT_THAT(Describe("wooden")[0], testing::HasSubstr(" wood "));
     EXPECT_EQ(Describe("wooden")[0], Describe("woodenToo")[0]);
+    EXPECT_NE(Describe("wooden")[0], Describe("oaken")[0]);
 }
