@@ -20,8 +20,8 @@ std::string TellOffsets(const KOzaCharacterLink& link) {
 void ChangeSpace(KOzaCharacterLink& link) {
     link.mParentRotationOffset = {40, 50, 60, 1};
     link.mHasRotationSpace = true;
-    link.mRotationLimits.SetLimitMinActive(true, false, true);
-    link.mRotationLimits.SetLimitMaxActive(false, true, true);
+    link.mRotationLimits.SetLimitMinActive(true, true, true);
+    link.mRotationLimits.SetLimitMaxActive(true, true, true);
     link.mRotationLimits.SetLimitMin({-1, -2, -3, 0});
     link.mRotationLimits.SetLimitMax({4, 5, 6, 0});
     link.mPreRotation = {15, 25, 35, 1};
@@ -122,12 +122,11 @@ Settings GetSettings(KOzaCharacter& character) {
     Append(settings, GetSettings(character, kControlRows));
     for (int i = 0; i < kCharacterNodeCount; ++i) {
         const ECharacterNodeId id{i};
-        const char* name = nullptr;
-        if (!KOzaCharacter::GetCharacterNodeNameFromNodeId(id, name))
-            continue;
-        settings.push_back(
-            GetPartSetting(character, id, ToText(name) + "/Offsets", ChangeOffsets, TellOffsets));
-        settings.push_back(GetPartSetting(character, id, ToText(name) + "/Space", ChangeSpace, TellSpace));
+        const char* name = nullptr; // the floors below feet and hands have none
+        const std::string part =
+            KOzaCharacter::GetCharacterNodeNameFromNodeId(id, name) ? name : "Part" + std::to_string(i);
+        settings.push_back(GetPartSetting(character, id, part + "/Offsets", ChangeOffsets, TellOffsets));
+        settings.push_back(GetPartSetting(character, id, part + "/Space", ChangeSpace, TellSpace));
     }
     return settings;
 }

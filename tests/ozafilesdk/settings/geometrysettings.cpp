@@ -55,6 +55,18 @@ template <typename Element> std::string TellCorners(KOzaMesh& mesh) {
     return text;
 }
 
+/// The names of the elements. That of UVs names their set.
+template <typename Operation> void VisitNames(KOzaMesh& mesh, Operation operation) {
+    const auto visit = [&](auto* element) {
+        if (element)
+            operation(element->mName);
+    };
+    visit(mesh.FindFirstElement<KOzaLayerElementNormal>());
+    visit(mesh.FindFirstElement<KOzaLayerElementUV>());
+    visit(mesh.FindFirstElement<KOzaLayerElementVertexColor>());
+    visit(mesh.FindFirstElement<KOzaLayerElementMaterial>());
+}
+
 constexpr SettingRow<KOzaMesh> kMeshRows[] = {
     {"Polygons", kNoChange,
      [](KOzaMesh& mesh) {
@@ -69,6 +81,12 @@ constexpr SettingRow<KOzaMesh> kMeshRows[] = {
     {"Colors", kNoChange, TellCorners<KOzaLayerElementVertexColor>},
     {"Materials", kNoChange, TellCorners<KOzaLayerElementMaterial>},
     {"Textures", kNoChange, TellCorners<KOzaLayerElementTexture>},
+    {"LayerNames", [](KOzaMesh& mesh) { VisitNames(mesh, [](KString& name) { name = "Second"; }); },
+     [](KOzaMesh& mesh) {
+         std::string text;
+         VisitNames(mesh, [&](KString& name) { text += ToTexts(name); });
+         return text;
+     }},
     {"Grid", [](KOzaMesh& mesh) { mesh.mParametric = {2, 3, 4, 5, 6, 7, true, true, true, true}; },
      [](KOzaMesh& mesh) {
          const KOzaMesh::KParametricDescription& grid = mesh.mParametric;
@@ -79,7 +97,7 @@ constexpr SettingRow<KOzaMesh> kMeshRows[] = {
 
 constexpr SettingRow<KOzaLayerElementTexture> kTextureLayerRows[] = {
     {K_MEMBER(mName, "Dirt")},
-    {K_MEMBER(mBlendMode, KOzaLayerElementTexture::eModulate)},
+    {K_MEMBER(mBlendMode, KOzaLayerElementTexture::eAdd)},
     {K_MEMBER(mAlpha, 0.5)},
 };
 
@@ -141,7 +159,17 @@ constexpr SettingRow<KOzaGeometry> kGeometryRows[] = {
          KOzaXMatrix pivot;
          return ToText(geometry.GetPivot(pivot).GetT());
      }},
-    {"Shapes", kNoChange,
+    {"Shapes",
+     [](KOzaGeometry& geometry) {
+         // Files keep normals where a shape moves a point.
+         const KOzaVector4* points = geometry.GetControlPoints();
+         for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+             const KOzaShape& shape = *geometry.GetShape(i);
+             for (int point = 0; point < shape.GetNormalsCount(); ++point)
+                 if (shape.GetControlPoints()[point] != points[point])
+                     shape.GetNormals()[point] = {0.6, 0, 0.8, 1};
+         }
+     },
      [](KOzaGeometry& geometry) {
          std::string text;
          for (int i = 0; i < geometry.GetShapeCount(); ++i) {
@@ -172,8 +200,11 @@ Settings GetSettings(KOzaGeometry& geometry) {
     // The looks that it brings along.
     for (int i = 0; i < geometry.GMC(); ++i)
         Append(settings, GetSettings(*geometry.GM(i)), geometry.GM(i)->GetName());
-    for (int i = 0; i < geometry.GTC(); ++i)
+    for (int i = 0; i < geometry.GTC(); ++i) {
         Append(settings, GetSettings(*geometry.GT(i)), geometry.GT(i)->GetName());
+        if (KOzaVideo* clip = KOzaVideo::FindClipOf(*geometry.GT(i)))
+            Append(settings, GetSettings(*clip), "Clip");
+    }
     if (auto* textures = geometry.FindFirstElement<KOzaLayerElementTexture>())
         Append(settings, GetSettings(*textures, kTextureLayerRows), "Layer");
     return settings;

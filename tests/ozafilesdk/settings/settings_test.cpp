@@ -62,6 +62,9 @@ protected:
         colors.mMappingMode = KOzaLayerElement::eByControlPoint;
         for (int i = 0; i < mesh.GetControlPointsCount(); ++i)
             colors.mDirectArray.Add({i / 8.0, 0.5, 0.25, 1});
+        // Old files keep how surfaces, but not meshes, mix their first texture.
+        scene.GetRootNode()->FindChild("Canvas")->GetNurb()->AT(mManager->CreateKOzaTexture("Linen"));
+        scene.ConnectVideos();
         return scene;
     }
 
@@ -233,14 +236,34 @@ TEST_F(SettingsTest, StandInFiles) {
         Names Missing;
     } rows[] = {
         {KOzaExporter::eOZAASCII,
-         {"/AxisLength/", "/BackgroundMediaName/", "/BackgroundFileName/", "/BackgroundRelativeFileName/",
-          "/SamplingType/", "/AntialiasingMethod/", "/DisplaySafeAreaOnRender/", "/DefaultOcclusion/",
-          "/MediaName/", "/LockTransform/", "/Lock3DPick/", "/Controls/", "/Handles/", "/HandleSets/",
-          "/GameModeParent", "/Pivot/", "/Grid/", "/ApplyFlip", "/AreSet/"}},
+         {"/AxisLength/",
+          "/BackgroundMediaName/",
+          "/BackgroundFileName/",
+          "/BackgroundRelativeFileName/",
+          "/SamplingType/",
+          "/AntialiasingMethod/",
+          "/DisplaySafeAreaOnRender/",
+          "/DefaultOcclusion/",
+          "/MediaName/",
+          "/LockTransform/",
+          "/Lock3DPick/",
+          "/Controls/",
+          "/Handles/",
+          "/HandleSets/",
+          "/GameModeParent",
+          "/Pivot/",
+          "/Grid/",
+          "/ApplyFlip",
+          "/AreSet/",
+          "/Clip/Original"}},
         {KOzaExporter::eOZA5ASCII,
          {"/Joint/",
           "/AxisLength/",
-          "/Layer/",
+          "Body/Layer/",
+          "/Layer/mName/",
+          "/Layer/mAlpha/",
+          "/Clip/",
+          "/LayerNames/",
           "/MultiLayer/",
           "/MediaName/",
           "/UseMipMap/",
