@@ -7,12 +7,14 @@
 #include "ozafilesdk/io/kstreamoptionsmotion.h"
 #include "ozafilesdk/kozaexporter.h"
 #include "ozafilesdk/kozaimporter.h"
+#include "ozafilesdk/media/kozatexture.h"
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "ozafilesdk/nodes/kozasdkmanager.h"
 #include "ozafilesdk/scene/kozaglobaltimesettings.h"
 #include "ozafilesdk/scene/kozascene.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <map>
 
@@ -60,16 +62,23 @@ static bool Read(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept)
     return isRead;
 }
 
-/// The most common distance between two keys that place or turn something; 0 when there is none. The shortest
-/// would not do: beside steps and at the end, keys may lie a few ticks apart.
-static KTime GetKeyPeriod(KOzaScene& scene) {
-    std::map<KTime, int> counts{{KTime(), 0}};
+/// The most common distance between two keys that place or turn something. It counts only where the one
+/// before it is about as long, as poses and the keys beside steps show no rate; if none does, the take's
+/// length stands.
+static KTime GetKeyPeriod(KOzaScene& scene, KTime length) {
+    std::map<KTime, int> counts{{length, 0}};
     for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
-        for (const char* channel : {"T", "R"}) {
-            for (const char* axis : {"X", "Y", "Z"}) {
-                const KFCurve* curve = node->GetCurrentTakeNode()->GetKFCurve("Transform", channel, axis);
-                for (int i = 1; curve && i < curve->KeyGetCount(); ++i)
-                    ++counts[curve->KeyGetTime(i) - curve->KeyGetTime(i - 1)];
+        KOzaTakeNode& take = *node->GetCurrentTakeNode();
+        for (const KFCurve* curve :
+             {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ(),
+              take.GetEulerRotationX(), take.GetEulerRotationY(), take.GetEulerRotationZ()}) {
+            KTime before;
+            for (int i = 1; curve && i < curve->KeyGetCount(); ++i) {
+                const KTime distance = curve->KeyGetTime(i) - curve->KeyGetTime(i - 1);
+                const double ratio = distance.GetSecondDouble() / before.GetSecondDouble();
+                if (ratio < 1.5 && 1.0 / ratio < 1.5)
+                    ++counts[distance];
+                before = distance;
             }
         }
     }
@@ -78,15 +87,38 @@ static KTime GetKeyPeriod(KOzaScene& scene) {
 
 /// Takes the rate of the motion file that was read, or else that of the scene. Recordings also have rates
 /// that no scene can tell, but their keys do.
-static void ChooseRate(KOzaScene& scene, const KStreamOptionsMotion& kept, KStreamOptionsMotion& options) {
+static void ChooseRate(KOzaScene& scene, KTime length, const KStreamOptionsMotion& kept,
+                       KStreamOptionsMotion& options) {
     if (kept.GetFrameCount() > 0) {
         options.SetTimeMode(kept.GetTimeMode(), kept.GetFrameRate());
         return;
     }
     options.SetTimeMode(scene.GetGlobalTimeSettings().GetTimeMode(), 0.0);
-    const KTime period = GetKeyPeriod(scene);
-    if (period > KTime() && period < options.GetFramePeriod())
-        options.SetTimeMode(KTime::eModeGlobal, 1.0 / period.GetSecondDouble());
+    const KTime period = GetKeyPeriod(scene, length);
+    if (period > KTime() && period < options.GetFramePeriod()) {
+        // Files may round the times of their keys.
+        const double rate = 1.0 / period.GetSecondDouble();
+        options.SetTimeMode(KTime::ConvertFrameRateToTimeMode(rate, 0.01), rate);
+    }
+}
+
+/// Whether a selected node leaves its place at the one above it, which is selected, too. Figures of some
+/// files hang on a node that never moves.
+static bool HasMovingJoints(KOzaScene& scene) {
+    for (KOzaNodeWalk walk(scene.GetRootNode()); KOzaNode* node = walk.NextNode();) {
+        const KOzaNode* parent = node->GetParent();
+        if (!parent || !parent->GetSelected(false) || !node->GetSelected(false))
+            continue;
+        KOzaVector4 place;
+        node->GetDefaultT(place);
+        KOzaTakeNode& take = *node->GetCurrentTakeNode();
+        const KFCurve* curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
+        for (int axis = 0; axis < 3; ++axis)
+            for (int i = 0; curves[axis] && i < curves[axis]->KeyGetCount(); ++i)
+                if (std::abs(curves[axis]->KeyGetValue(i) - place[axis]) > 0.001)
+                    return true;
+    }
+    return false;
 }
 
 /// Writers of motion take the selected nodes, in the frames that the options say: here all nodes but the one
@@ -99,15 +131,24 @@ static void ChooseMotion(KOzaScene& scene, const KStreamOptionsMotion& kept, KSt
     if (first && (first->GetOpticalReference() || KString(first->GetName()).Find(":reference") >= 0))
         first->SetSelected(false, false);
 
-    ChooseRate(scene, kept, options);
-    options.SetFrameCount(1);
-    if (const KOzaTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName())) {
-        const KTime start = take->mLocalTimeSpan.GetStart(), stop = take->mLocalTimeSpan.GetStop();
-        const KTime period = options.GetFramePeriod();
-        options.SetStart(start);
-        options.SetFrameCount(GetSampleCount(start, stop + period / KTime(2), period));
-    }
+    if (HasMovingJoints(scene))
+        options.SetOption(KStreamOptionsMotion::kTranslation, kOptionOn);
+
+    const KOzaTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
+    const KTimeSpan span = take ? take->mLocalTimeSpan : KTimeSpan();
+    ChooseRate(scene, span.GetStop() - span.GetStart(), kept, options);
+    const KTime period = options.GetFramePeriod();
+    options.SetStart(span.GetStart());
+    options.SetFrameCount(GetSampleCount(span.GetStart(), span.GetStop() + period / KTime(2), period));
     options.SetASFScene(kept.GetASFScene(), false);
+}
+
+/// Textures may say that they hide their material, and COLLADA documents would leave it out then.
+static void ShowMaterials(KOzaScene& scene) {
+    KArrayTemplate<KOzaTexture*> textures;
+    scene.FillTextureArray(textures);
+    for (KOzaTexture* texture : textures)
+        texture->SetMaterialUse(KOzaTexture::eModelMaterial);
 }
 
 static bool Write(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept) {
@@ -129,6 +170,8 @@ static bool Write(KOzaScene& scene, const char* path, KStreamOptionsMotion& kept
     exporter->SetFileFormat(KOzaExporter::EFileFormat(format));
     KStreamOptions* options = exporter->GetExportOptions();
     KStreamOptionsMotion* motion = GetMotionOptions(options);
+    if (format == KOzaExporter::eCollada)
+        ShowMaterials(scene);
     if (motion)
         ChooseMotion(scene, kept, *motion);
     // Of a recording, scene files keep the rate, too.
@@ -153,10 +196,10 @@ int main(int argc, char** argv) {
     bool isConverted = true;
     for (int i = 1; isConverted && i < argc - 1; ++i)
         isConverted = Read(*scene, argv[i], kept);
+    const int nodeCount = scene->GetRootNode()->GetChildCount(true);
     isConverted = isConverted && Write(*scene, output, kept);
     if (isConverted)
-        std::printf("%s has the %d nodes of %s\n", output, scene->GetRootNode()->GetChildCount(true),
-                    argv[1]);
+        std::printf("%s, with %d nodes, was written as %s\n", argv[1], nodeCount, output);
     // The skeleton of an ASF file goes.
     kept.Reset();
     manager->DestroyKOzaSdkManager();

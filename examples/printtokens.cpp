@@ -10,6 +10,12 @@ using ozaplugins_200602::KOza;
 
 static void PrintValue(KOza& file) {
     switch (file.FieldReadGetType()) {
+    case 'C':
+        std::printf(" %c", file.FieldReadCH());
+        break;
+    case 'I':
+        std::printf(" %d", file.FieldReadI());
+        break;
     case 'S':
         std::printf(" \"%s\"", file.FieldReadC());
         break;

@@ -171,6 +171,13 @@ bool Script::AddCommand(const std::string& name, Command command) {
     return mCommands.emplace(name, std::move(command)).second;
 }
 
+std::vector<std::string> Script::GetCommandNames() const {
+    std::vector<std::string> names;
+    for (const auto& command : mCommands)
+        names.push_back(command.first);
+    return names;
+}
+
 std::string NumberText(double number) {
     char text[32];
     return std::string(text, std::to_chars(text, text + sizeof text, number).ptr);

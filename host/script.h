@@ -48,6 +48,7 @@ public:
     bool AddCommand(const std::string& name, Command command);
     void RemoveCommand(const std::string& name) { mCommands.erase(name); }
     bool HasCommand(const std::string& name) const { return mCommands.count(name) != 0; }
+    std::vector<std::string> GetCommandNames() const;
 
 private:
     Script();

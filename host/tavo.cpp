@@ -16,6 +16,20 @@ Loads plug-ins and runs script statements, in the order given, and prints what t
 Ends with status 0, 1 after the first statement or plug-in that fails, or 2 for a wrong call.
 )";
 
+/// The answer to a wrong call.
+int ShowUsage() {
+    std::cerr << kUsage << "Commands, to which plug-ins add theirs:";
+    constexpr std::size_t kLineLength = 100;
+    std::size_t length = kLineLength;
+    for (const std::string& name : tavo::Script::Get().GetCommandNames()) {
+        const bool fits = length + 1 + name.size() <= kLineLength;
+        length = fits ? length + 1 + name.size() : 2 + name.size();
+        std::cerr << (fits ? " " : "\n  ") << name;
+    }
+    std::cerr << std::endl;
+    return 2;
+}
+
 std::string ReadFile(const std::string& name) {
     std::ifstream file(name, std::ios::binary);
     if (!file)
@@ -48,14 +62,10 @@ int main(int argumentCount, char** arguments) {
     // Look at the whole call before doing anything.
     for (std::size_t index = 0; index < words.size(); ++index)
         if (isOption(words[index]) &&
-            ((words[index] != "-p" && words[index] != "-f") || ++index == words.size())) {
-            std::cerr << kUsage;
-            return 2;
-        }
-    if (words.empty()) {
-        std::cerr << kUsage;
-        return 2;
-    }
+            ((words[index] != "-p" && words[index] != "-f") || ++index == words.size()))
+            return ShowUsage();
+    if (words.empty())
+        return ShowUsage();
 
     bool isOK = Try([&] {
         for (std::size_t index = 0; index < words.size(); ++index)

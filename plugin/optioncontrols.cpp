@@ -140,7 +140,7 @@ MStatus SaveSettings() {
     if (params.Save())
         return MStatus::kSuccess;
     MPxCommand::displayError(MString("The settings can't be written to the file ") +
-                             params.GetRegistryPath().ToChars());
+                             params.GetFullRegistryPath().ToChars());
     return MStatus::kFailure;
 }
 

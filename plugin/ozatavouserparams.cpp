@@ -3,6 +3,7 @@
 #include "host/api/munits.h"
 #include "kbaselib/kconfigfile.h"
 #include "kbaselib/klib.h"
+#include "kbaselib/kpath.h"
 
 #include <iterator>
 
@@ -48,7 +49,7 @@ OzaTavoUserParams::OzaTavoUserParams() : mProductKey(KString("Tavo") + 70) {
 
 OzaTavoUserParams::~OzaTavoUserParams() {
     if (!OzaTavoUserParams::Save())
-        MStatus(MStatus::kFailure, "the settings file can't be written").perror(GetRegistryPath());
+        MStatus(MStatus::kFailure, "the settings file can't be written").perror(GetFullRegistryPath());
 }
 
 void OzaTavoUserParams::LocalReset() {
@@ -105,6 +106,10 @@ void OzaTavoUserParams::RefreshUnitTexts() {
 
 KString OzaTavoUserParams::GetRegistryPath() const {
     return KString("ozaplugins") + kPluginVersion + "registry.txt";
+}
+
+KString OzaTavoUserParams::GetFullRegistryPath() const {
+    return MakeFullPath(KLib_GetConfigDirectory(), GetRegistryPath());
 }
 
 void OzaTavoUserParams::Load() {

@@ -53,6 +53,8 @@ public:
     bool Save() override;
     /// The settings file's name.
     ozaplugins_200602_KBaselib::KString GetRegistryPath() const;
+    /// The same with its folder, for messages.
+    ozaplugins_200602_KBaselib::KString GetFullRegistryPath() const;
 
     ESysUnits GetSystemUnitInfo() const override;
     double GetSystemScale(ESysUnits) const override { return 1; }

@@ -63,7 +63,7 @@ enum kOzaError : int {
 ///
 /// A file holds a tree of named fields with typed values and nested blocks, in binary or ASCII form. The tree
 /// stands in sections: the main section, and in binary files any number of extension sections behind it. One
-/// section is open at a time, for writing or for reading.
+/// section is open at a time, for writing or for reading. How binary files are laid out stands in format.md.
 ///
 /// Operations report failure by false and leave the reason in GetError. While an error is pending, every
 /// writing operation does nothing, so callers may write a whole scene and ask once.

@@ -108,13 +108,11 @@ TEST(KMemoryReusePoolTest, PoolsLiveFromStartToStop) {
     KMemoryReusePool::Destroy(standard);
     EXPECT_EQ(KMemoryReusePool::GetDefault(), standard);
 
-    KMemoryReusePool* bitVectorPool = GetGlobalBitVectorPool();
     KMemoryReusePool* pool = KMemoryReusePool::Create(1000, 2, 0, 0);
     SetGlobalBitVectorPool(pool);
     KMemoryReusePool::Destroy(pool);
     EXPECT_EQ(GetGlobalBitVectorPool(), nullptr);
     KMemoryReusePool::DestroyAll();
-    SetGlobalBitVectorPool(bitVectorPool);
 }
 
 TEST(KMemoryPoolTest, GivesOutItsStockAndGrowsOnlyIfTold) {

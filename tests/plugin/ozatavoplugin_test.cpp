@@ -100,12 +100,12 @@ TEST_F(PluginTest, SettingsThatCannotBeWrittenAreNoSecret) {
 
     EXPECT_THROW(Run("OZASetUserParams -caller OZACommandBatchDialog"), tavo::ScriptError);
     EXPECT_EQ(tavo::GetPrinted().back(),
-              "The settings can't be written to the file ozaplugins2006.02registry.txt");
+              "The settings can't be written to the file " + settingsFile.string());
 
     tavo::GetPrinted().clear();
     Unload();
     EXPECT_THAT(tavo::GetPrinted(),
-                ElementsAre("ozaplugins2006.02registry.txt: the settings file can't be written"));
+                ElementsAre(settingsFile.string() + ": the settings file can't be written"));
 }
 
 TEST_F(PluginTest, TranslatorsRunTheCommandsAndTellHowTheyEnded) {

@@ -339,11 +339,11 @@ TEST_F(ProjectFolder, AFileMayBeWrittenToWhereItMayNotBeReplaced) {
     constexpr uid_t kNobody = 65534;
     if (geteuid() != 0)
         GTEST_SKIP() << "Only root can make a folder that belongs to somebody else.";
-    chmod(mFolder.c_str(), 01777);
+    // What can't be put into a folder is written to the temporary one.
     ASSERT_EQ(seteuid(kNobody), 0);
-    const bool isReachable = euidaccess(mFolder.c_str(), W_OK) == 0;
+    const bool isOpenToAll = euidaccess(mFolder.parent_path().c_str(), W_OK | X_OK) == 0;
     ASSERT_EQ(seteuid(0), 0);
-    if (!isReachable)
+    if (!isOpenToAll)
         GTEST_SKIP() << "The temporary folder is root's own.";
 
     const std::string path = GetPath("scene.oza");
