@@ -44,7 +44,7 @@ CurveOwner Reverse(const KFCurve& curve) {
 }
 
 /// Adds a cycle of keys at a time. When the curve jumps there, one of the two keys that meet gives way by a
-/// tick.
+/// tick, or goes when it would never show.
 void AppendCycle(KFCurve& curve, const KFCurve& cycle, KTime time, bool showsCycleAtTime) {
     const KTime offset = time - cycle.KeyGetTime(0);
     const int seam = curve.KeyGetCount() - 1;
@@ -59,7 +59,11 @@ void AppendCycle(KFCurve& curve, const KFCurve& cycle, KTime time, bool showsCyc
             curve.KeyAppend(cycle.KeyGetTime(next) + offset, &cycle, next);
         curve.KeySetSlopes(seam, arriving, cycle.KeyGetRightDerivative(0));
     } else if (seam >= 0) {
-        if (showsCycleAtTime)
+        const bool isHeldUntilSeam = seam > 0 && curve.KeyGetInterpolation(seam - 1) == kCurveConstant &&
+                                     curve.KeyGetConstantMode(seam - 1) == kConstantStandard;
+        if (showsCycleAtTime && isHeldUntilSeam)
+            curve.KeyRemove(seam);
+        else if (showsCycleAtTime)
             curve.KeySetTime(seam, time - kOneTick);
         curve.KeyAppend(showsCycleAtTime ? time : time + kOneTick, &cycle, next++);
     }

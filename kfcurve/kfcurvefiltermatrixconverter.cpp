@@ -11,7 +11,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <memory>
+#include <span>
 
 namespace ozaplugins_200602_KFCurve {
 
@@ -113,6 +115,17 @@ private:
     KTimeSpan mPlayed;
 };
 
+bool HasTimeWarps(const KFCurveNode& node) {
+    for (const KFCurveNode* layer = &node; layer; layer = layer->LayerGet()) {
+        if (layer->TimeWarpGet())
+            return true;
+        for (int i = 0; i < layer->GetCount(); ++i)
+            if (HasTimeWarps(*layer->Get(i)))
+                return true;
+    }
+    return false;
+}
+
 /// Finds out how a sample of a curve is to be keyed. A curve without keys has no say.
 void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsigned& interpolation,
                            unsigned& mode) {
@@ -122,9 +135,10 @@ void FillInterpAndTangeant(KTime time, const KFCurve& curve, int& keyHint, unsig
     interpolation = curve.KeyGetInterpolation(key);
     mode = curve.KeyGetTangeantMode(key);
 
-    // The slopes of user tangents belong to their own keys: a sample goes smoothly through its value.
+    // A sample holds its own value, whichever the curve holds. The slopes of user tangents belong to their
+    // own keys: a sample goes smoothly through its value.
     if (interpolation == kCurveConstant)
-        mode = curve.KeyGetConstantMode(key);
+        mode = kConstantStandard;
     else if (mode != kTangeantAutoBreak && mode != kTangeantTCB)
         mode = kTangeantAuto;
 }
@@ -208,10 +222,9 @@ private:
         KFCurveNode* Node;
         KFCurve* Source;
         std::unique_ptr<KFCurve> Result;
-        std::unique_ptr<KFCurve> Repeated; ///< the source with keys for what it repeats
+        /// Those of the source and its layers, with keys for what they repeat.
+        KSdkVector<const KFCurve*> Curves;
         int KeyHint = 0;
-
-        const KFCurve& GetKeys() const { return Repeated ? *Repeated : *Source; }
     };
 
     /// One of the nine numbers, in the order of the curves.
@@ -223,6 +236,7 @@ private:
     KFCurveNode* mParts[3];
     int mKeyHints[3] = {};
     Member mMembers[3 * kAxes];
+    KSdkVector<std::unique_ptr<KFCurve>> mRepeated;
 };
 
 bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
@@ -328,7 +342,10 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
         unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
         const KTime sourceTime =
             member.Node->GetWarpedTime(mParts[i / kAxes]->GetWarpedTime(time, false), false);
-        FillInterpAndTangeant(sourceTime, member.GetKeys(), member.KeyHint, interpolation, mode);
+        // Under a time warp, there are at most those of layers.
+        const bool isWarped = member.Curves.empty() || member.Node->TimeWarpGet();
+        const KFCurve& keys = isWarped ? *member.Source : *member.Curves.front();
+        FillInterpAndTangeant(sourceTime, keys, member.KeyHint, interpolation, mode);
         if (isStepLong && interpolation == kCurveCubic)
             interpolation = kCurveLinear;
         member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
@@ -337,34 +354,33 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
 }
 
 void KFCurveFilterMatrixConverter::Animation::SampleSteps(KSdkVector<KTime>& times, KTime period) {
-    for (Member& member : mMembers)
-        if (GoesOnBeyondKeys(*member.Source))
-            member.Repeated = CopyWithExtrapolatedKeys(*member.Source, times.front(), times.back());
-
+    const KTimeSpan span(times.front(), times.back());
     KSdkVector<const KFCurve*> curves;
-    for (KFCurveNode* part : mParts)
-        for (const KFCurve* curve : GetCurvesInTime(*part)) {
-            const Member* member = std::ranges::find(mMembers, curve, &Member::Source);
-            curves.push_back(member != std::end(mMembers) ? &member->GetKeys() : curve);
-        }
+    for (int i = 0; i < 3 * kAxes; ++i) {
+        mMembers[i].Curves = GetCurvesInSpan(*mParts[i / kAxes], i % kAxes, span, mRepeated);
+        std::ranges::copy(mMembers[i].Curves, std::back_inserter(curves));
+    }
     AddStepTimes(times, curves, period);
 }
 
 void KFCurveFilterMatrixConverter::Animation::JumpAtSteps(KTime period, bool keepsRotationAndScaling,
                                                           bool hasPivots) {
-    // What layers and time warps make of a step, its curve doesn't tell.
-    if (HasLayersOrTimeWarps())
+    // What a time warp makes of a step, its curve doesn't tell.
+    if (std::ranges::any_of(mParts, [](const KFCurveNode* part) { return HasTimeWarps(*part); }))
         return;
-    const KFCurve* curves[3 * kAxes];
-    std::ranges::transform(mMembers, curves, [](const Member& member) { return &member.GetKeys(); });
     for (int i = 0; i < 3 * kAxes; ++i) {
-        const bool isTranslation = i < kAxes;
-        std::span<const KFCurve* const> movers(curves + i / kAxes * kAxes, kAxes);
-        if (isTranslation && hasPivots)
-            movers = curves;
-        else if (!isTranslation && keepsRotationAndScaling)
-            movers = {curves + i, 1};
-        KeepSteps(*mMembers[i].Result, movers, period);
+        const int part = i / kAxes;
+        std::span<const Member> movers(mMembers + part * kAxes, kAxes);
+        // Layers of the whole rotation turn its angles together.
+        const bool isOnItsOwn = part > 0 && keepsRotationAndScaling && !(part == 1 && mParts[1]->LayerGet());
+        if (part == 0 && hasPivots)
+            movers = mMembers;
+        else if (isOnItsOwn)
+            movers = {mMembers + i, 1};
+        KSdkVector<const KFCurve*> curves;
+        for (const Member& member : movers)
+            std::ranges::copy(member.Curves, std::back_inserter(curves));
+        KeepSteps(*mMembers[i].Result, curves, period);
     }
 }
 

@@ -26,8 +26,8 @@ using ozaplugins_200602::KSdkVector;
 /// and time warps. The node "R" then has the destination's rotation order. It needs a node with the curves X,
 /// Y and Z of "T", "R" and "S", and a resampling period.
 ///
-/// Stepped curves are also sampled where they step, and what they move jumps there. With layers or time
-/// warps, the new keys are of the kinds that the base curves have at their times.
+/// Stepped curves are also sampled where they step, and what they move jumps there. With time warps, the new
+/// keys are of the kinds that the base curves have at their times.
 ///
 /// What goes on beyond its keys still does when all curves repeat together; else it is sampled as far as it
 /// is played, but for no more than 20,000 samples on either side.

@@ -55,6 +55,8 @@ bool KFCurveFilterResample::Apply(KFCurve& curve) {
         KFCurveUtils::Resample(*source, *samples, start, stop, mPeriod, true);
     else
         KFCurveUtils::Resample(*source, *samples, start, stop, mPeriod, kCurveCubic, kTangeantAuto, true);
+    if (samples->KeyGetCount() == 0)
+        return Fail(eLeftUnchanged, "No memory left.");
     KFCurveUtils::Merge(*source, *samples, curve);
     return true;
 }

@@ -1,5 +1,6 @@
 #include "kfcurve/kfcurvesteps.h"
 
+#include "kfcurve/kfcurveextrapolatedkeys.h"
 #include "kfcurve/kfcurveplottedvalues.h"
 
 #include <algorithm>
@@ -70,13 +71,24 @@ KSdkVector<KTime> FindStepTimes(std::span<const KFCurve* const> curves, KTime st
 
 } // namespace
 
-KSdkVector<const KFCurve*> GetCurvesInTime(KFCurveNode& node, int value) {
+KSdkVector<const KFCurve*> GetCurvesInSpan(KFCurveNode& node, int value, const KTimeSpan& span,
+                                           KSdkVector<std::unique_ptr<KFCurve>>& copies) {
     KSdkVector<const KFCurve*> curves;
+    const auto add = [&](const KFCurve* curve) {
+        std::unique_ptr<KFCurve> copy;
+        if (GoesOnBeyondKeys(*curve))
+            copy = CopyWithExtrapolatedKeys(*curve, span.GetStart(), span.GetStop());
+        curves.push_back(copy ? copy.get() : curve);
+        if (copy)
+            copies.push_back(std::move(copy));
+    };
     for (KFCurveNode* layer = &node; layer && !layer->TimeWarpGet(); layer = layer->LayerGet())
         for (int i = 0; i < KFCurveNode::kMaxLayeredValues; ++i) {
-            const KFCurveNode* part = value < 0 || i == value ? GetValueNode(*layer, i) : nullptr;
-            if (part && part->FCurveGet() && !part->TimeWarpGet())
-                curves.push_back(part->FCurveGet());
+            KFCurveNode* part = value < 0 || i == value ? GetValueNode(*layer, i) : nullptr;
+            // A node without members is its own part, and has no further layers as such.
+            for (; part && !part->TimeWarpGet(); part = part == layer ? nullptr : part->LayerGet())
+                if (part->FCurveGet())
+                    add(part->FCurveGet());
         }
     return curves;
 }
@@ -101,26 +113,22 @@ void KeepSteps(KFCurve& samples, std::span<const KFCurve* const> curves, KTime p
         return;
 
     KFCurveModification modification(samples);
-    KSdkVector<int> jumps;
     for (int key = 0; key + 1 < samples.KeyGetCount(); ++key) {
         const EJump jump = FindJump(stepped, samples.KeyGetTime(key), samples.KeyGetTime(key + 1), period);
         if (jump != eNoJump) {
             samples.KeySetInterpolation(key, kCurveConstant);
             samples.KeySetConstantMode(key, jump == eJumpAtStart ? kConstantNext : kConstantStandard);
-            jumps.push_back(key);
+            // Smooth samples beside a jump would swing: their slopes follow it.
+            for (const int neighbour : {key - 1, key + 1})
+                if (neighbour >= 0 && samples.KeyGetInterpolation(neighbour) == kCurveCubic &&
+                    !samples.KeyGetPtr(neighbour)->HasUserSlopes())
+                    samples.KeySetInterpolation(neighbour, kCurveLinear);
         } else if (samples.KeyGetInterpolation(key) == kCurveConstant &&
                    samples.KeyGetValue(key) != samples.KeyGetValue(key + 1)) {
             // Something else moves what was held.
             samples.KeySetInterpolation(key, kCurveLinear);
         }
     }
-
-    // Smooth samples beside a jump would swing: their slopes follow it.
-    for (const int jump : jumps)
-        for (const int key : {jump - 1, jump + 1})
-            if (key >= 0 && samples.KeyGetInterpolation(key) == kCurveCubic &&
-                !samples.KeyGetPtr(key)->HasUserSlopes())
-                samples.KeySetInterpolation(key, kCurveLinear);
 }
 
 } // namespace ozaplugins_200602_KFCurve

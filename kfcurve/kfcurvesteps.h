@@ -5,6 +5,7 @@
 #include "kfcurve/kfcurvenode.h"
 
 #include <algorithm>
+#include <memory>
 #include <span>
 
 namespace ozaplugins_200602_KFCurve {
@@ -30,9 +31,14 @@ KSdkVector<KTime> GetSampleTimes(const Source& source, KTime start, KTime stop, 
     return times;
 }
 
-/// The curves of a node and its layers that make up one of its values, or all of them. What a time warp plays
-/// is left out: its keys don't tell when it steps.
-KSdkVector<const KFCurve*> GetCurvesInTime(KFCurveNode& node, int value = -1);
+/// The curves of a node, its layers and those of its members that make up one of its values, or all of them
+/// with -1. They have keys for what they repeat in the span: repeated steps are steps, too. Those that get
+/// any are copied.
+///
+/// What a time warp plays is left out: its keys don't tell when it steps. Without one, a value's own curve
+/// comes first.
+KSdkVector<const KFCurve*> GetCurvesInSpan(KFCurveNode& node, int value, const KTimeSpan& span,
+                                           KSdkVector<std::unique_ptr<KFCurve>>& copies);
 
 /// Adds the times at which curves step to those of samples, which rise. A sample right beside such a time
 /// gives way to it, but the last one stays.

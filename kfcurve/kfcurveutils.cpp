@@ -89,12 +89,17 @@ void ResampleAs(const KFCurve& source, KFCurve& destination, KTime start, KTime 
     const int count = start < stop ? GetSampleCount(start, stop, period) : 0;
     if (count == 0 || !HasMemoryToEdit(count + (keepsSteps ? source.KeyGetCount() : 0)))
         return;
-    KSdkVector<KTime> times = GetSampleTimes(source, start, stop, period, count);
-    if (lastKeyAtStop && times.back() < stop)
-        times.push_back(stop);
     const KFCurve* const curves[] = {&source};
-    if (keepsSteps)
-        AddStepTimes(times, curves, period);
+    const KSdkVector<KTime> times = ozaplugins_200602::kWithoutMemory(KSdkVector<KTime>(), [&] {
+        KSdkVector<KTime> all = GetSampleTimes(source, start, stop, period, count);
+        if (lastKeyAtStop && all.back() < stop)
+            all.push_back(stop);
+        if (keepsSteps)
+            AddStepTimes(all, curves, period);
+        return all;
+    });
+    if (times.empty())
+        return;
 
     KFCurveModification modification(destination);
     destination.KeyClear();
@@ -239,9 +244,13 @@ void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime sto
     const int count = first < stop ? GetSampleCount(first, stop, period) : 0;
     if (count == 0 || !HasMemoryToEdit(keyCount + count))
         return;
+    const KSdkVector<KTime> times = ozaplugins_200602::kWithoutMemory(
+        KSdkVector<KTime>(), [&] { return GetSampleTimes(curve, first, stop, period, count); });
+    if (times.empty())
+        return;
     const std::unique_ptr<KFCurve> samples(KFCurveCreate());
     samples->ResizeKeyBuffer(count);
-    for (const KTime time : GetSampleTimes(curve, first, stop, period, count))
+    for (const KTime time : times)
         samples->KeyAppendFast(time, curve.Evaluate(time));
     curve.Replace(samples.get(), start, stop, true, true);
 }

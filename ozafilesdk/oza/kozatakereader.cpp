@@ -177,23 +177,6 @@ private:
 
 // Merging of layers and time warps into the curves.
 
-/// The curves that make up one of a channel's values, or all of them, with keys for what they repeat in the
-/// span: repeated steps are steps, too. Those that get any are copied.
-KSdkVector<const KFCurve*> GetCurvesInSpan(KFCurveNode& channel, int value, const KTimeSpan& span,
-                                           KSdkVector<std::unique_ptr<KFCurve>>& copies) {
-    KSdkVector<const KFCurve*> curves = GetCurvesInTime(channel, value);
-    for (const KFCurve*& curve : curves) {
-        if (!GoesOnBeyondKeys(*curve))
-            continue;
-        if (std::unique_ptr<KFCurve> copy =
-                CopyWithExtrapolatedKeys(*curve, span.GetStart(), span.GetStop())) {
-            curve = copy.get();
-            copies.push_back(std::move(copy));
-        }
-    }
-    return curves;
-}
-
 /// Keys for what a channel shows with its layers and time warps: one a period, and one at the end of the
 /// span. Without a span, the values that it always has.
 std::unique_ptr<KFCurveNode> Plot(KFCurveNode& channel, const KTimeSpan& span) {

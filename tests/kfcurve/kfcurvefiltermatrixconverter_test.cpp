@@ -336,16 +336,15 @@ TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
     constexpr int frameCount = 40;
     const struct {
         const char* Name;
-        double PivotHeight;
         void (*Change)(KFCurveNode& rotation, KTime middle, KTime stop);
     } cases[] = {
-        {"alone", 1, [](KFCurveNode&, KTime, KTime) {}},
-        {"beside a smooth curve", 1,
+        {"alone", [](KFCurveNode&, KTime, KTime) {}},
+        {"beside a smooth curve",
          [](KFCurveNode& rotation, KTime middle, KTime stop) {
              for (const KTime time : {KTime(0), middle, stop})
                  rotation.Get(1)->FCurveGet()->KeyAppendFast(time, time == middle ? 30 : 0);
          }},
-        {"repeated", 1,
+        {"repeated",
          [](KFCurveNode& rotation, KTime middle, KTime stop) {
              KFCurve& x = *rotation.Get(0)->FCurveGet();
              x.Delete(x.KeyFindAtOrAfter(middle) + 1, x.KeyGetCount() - 1);
@@ -353,14 +352,43 @@ TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
              x.SetPostExtrapolationCount(1);
              rotation.Get(1)->FCurveGet()->KeyAppendFast(stop, 0);
          }},
-        {"in a layer", 0,
+        {"in a layer",
          [](KFCurveNode& rotation, KTime, KTime) {
              KFCurve& x = *rotation.Get(0)->FCurveGet();
              rotation.LayerCreate(1, true)->Get(0)->FCurveGet()->CopyFrom(x);
              x.Delete(2, x.KeyGetCount() - 3);
          }},
+        {"in a layer over smooth curves",
+         [](KFCurveNode& rotation, KTime middle, KTime stop) {
+             KFCurve& x = *rotation.Get(0)->FCurveGet();
+             rotation.LayerCreate(1, true)->Get(2)->FCurveGet()->CopyFrom(x);
+             x.KeyClear();
+             for (const KTime time : {KTime(0), middle, stop})
+                 x.KeyAppendFast(time, time == middle ? 30 : 0);
+         }},
+        {"in a layer of one axis",
+         [](KFCurveNode& rotation, KTime middle, KTime stop) {
+             KFCurve& x = *rotation.Get(0)->FCurveGet();
+             rotation.Get(0)->LayerCreate(1, true)->FCurveGet()->CopyFrom(x);
+             x.KeyClear();
+             for (const KTime time : {KTime(0), middle, stop})
+                 x.KeyAppendFast(time, time == middle ? 30 : 0);
+         }},
+        {"repeated in a layer",
+         [](KFCurveNode& rotation, KTime middle, KTime stop) {
+             KFCurve& x = *rotation.Get(0)->FCurveGet();
+             KFCurve& layer = *rotation.LayerCreate(1, true)->Get(2)->FCurveGet();
+             layer.CopyFrom(x);
+             layer.Delete(layer.KeyFindAtOrAfter(middle) + 1, layer.KeyGetCount() - 1);
+             layer.SetPostExtrapolation(kExtrapolationMirror);
+             layer.SetPostExtrapolationCount(2);
+             x.KeyClear();
+             for (const KTime time : {KTime(0), stop})
+                 x.KeyAppendFast(time, 0);
+         }},
     };
-    const auto expectSamePlaces = [&](const auto& row, double frameRate, double samplingRate, unsigned mode) {
+    const auto expectSamePlaces = [&](const auto& row, double frameRate, double samplingRate, unsigned mode,
+                                      double preRotationAngle) {
         const KFCurveNodeOwner node(mNode.Copy());
         KFCurve& x = *node->FindRecursive("R")->Get(0)->FCurveGet();
         const auto getTime = [=](int frame) { return Seconds(frame / frameRate); };
@@ -368,7 +396,7 @@ TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
             x.KeySet(x.KeyGetCount(), getTime(frame), frame * 7 % 50, kCurveConstant, mode);
         row.Change(*node->FindRecursive("R"), getTime(frameCount / 2), getTime(frameCount));
 
-        const KgeAMatrix preRotation = TurnedAboutZ(40), pivot = Translation(0, row.PivotHeight, 0);
+        const KgeAMatrix preRotation = TurnedAboutZ(preRotationAngle), pivot = Translation(0, 1, 0);
         std::vector<KgeAMatrix> places;
         for (int frame = 0; frame <= frameCount; ++frame)
             places.push_back(GetPlace(*node, getTime(frame), preRotation, pivot));
@@ -387,9 +415,78 @@ TEST_F(MatrixConverter, SteppedCurvesKeepTheirFrames) {
     for (const auto& row : cases)
         for (const double frameRate : {24.0, 25.0, 24000 / 1001.0, 60000 / 1001.0})
             for (const double samplingRate : {30.0, frameRate})
-                for (const unsigned mode : {kConstantStandard, kConstantNext}) {
-                    SCOPED_TRACE(testing::Message() << row.Name << " at " << frameRate << ", sampled at "
-                                                    << samplingRate << ", mode " << mode);
-                    expectSamePlaces(row, frameRate, samplingRate, mode);
-                }
+                for (const unsigned mode : {kConstantStandard, kConstantNext})
+                    for (const double angle : {0, 40}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << row.Name << " at " << frameRate << ", sampled at " << samplingRate
+                                     << ", mode " << mode << ", pre-rotation " << angle);
+                        expectSamePlaces(row, frameRate, samplingRate, mode, angle);
+                    }
+}
+
+TEST_F(MatrixConverter, StepsBesideTheSeamsOfRepetitionsKeepTheirFrames) {
+    KFCurve& z = GetCurve("R/Z");
+    for (const auto& [frame, angle] : {std::pair(0, 0), {1, 50}, {3, 20}, {5, 70}})
+        z.KeySet(z.KeyGetCount(), kFrame * frame, angle, kCurveConstant, kConstantStandard);
+    z.SetPostExtrapolation(kExtrapolationRepetition);
+    z.SetPostExtrapolationCount(2);
+    for (const int frame : {0, 60})
+        GetCurve("R/X").KeyAppendFast(kFrame * frame, frame);
+
+    const KgeAMatrix preRotation = TurnedAboutZ(40);
+    const KFCurveNodeOwner original(mNode.Copy());
+    mFilter.SetSourceMatrix(Converter::ePreRotation, preRotation);
+    EXPECT_TRUE(mFilter.Apply(mNode, true));
+    for (int frame = 0; frame <= 60; ++frame) {
+        const KgeAMatrix expected = GetPlace(*original, kFrame * frame, preRotation, Converter::smId);
+        const KgeAMatrix place = GetPlace(mNode, kFrame * frame, Converter::smId, Converter::smId);
+        for (int i = 0; i < 9; ++i)
+            ASSERT_NEAR(place.m[i / 3][i % 3], expected.m[i / 3][i % 3], 1e-4) << "frame " << frame;
+    }
+}
+
+TEST_F(MatrixConverter, SmoothCurvesBesideSteppedLayersStaySmooth) {
+    // Angles and scalings stay as they are when only a pivot goes.
+    mFilter.SetSourceMatrix(Converter::eRotationPivot, Translation(5, 0, 0));
+    KFCurveNode &rotation = *mNode.FindRecursive("R"), &scaling = *mNode.FindRecursive("S");
+    for (KFCurveNode* stepped : {rotation.Get(0)->LayerCreate(1, true), scaling.LayerCreate(1, true)->Get(0)})
+        AddKeys(
+            *stepped->FCurveGet(),
+            {{0, 1, kCurveConstant, kConstantStandard}, {0.5, 2, kCurveConstant, kConstantStandard}, {1, 3}});
+    for (const char* smooth : {"R/Y", "S/Y"})
+        AddKeys(GetCurve(smooth), {{0, 0, kCurveLinear}, {1, 30, kCurveLinear}});
+    EXPECT_TRUE(mFilter.Apply(mNode, true));
+    for (int frame = 0; frame < 30; ++frame) {
+        const KTime time = kFrame * frame + KTime(kFrame.GetTicks() / 2);
+        ExpectValues("R", {frame < 15 ? 1.0 : 2.0, frame + 0.5, 90}, time);
+        ExpectValues("S", {frame < 15 ? 2.0 : 4.0, frame + 0.5, 1}, time);
+    }
+}
+
+TEST_F(MatrixConverter, StepsUnderATimeWarpKeepTheirFrames) {
+    constexpr double frameRate = 24000 / 1001.0;
+    mFilter.SetResamplingPeriod(Seconds(1 / frameRate));
+    mFilter.SetSourceMatrix(Converter::eRotationPivot, Translation(5, 0, 0));
+    for (const bool isAxisWarped : {false, true}) {
+        SCOPED_TRACE(isAxisWarped);
+        KFCurveNode& rotation = *mNode.FindRecursive("R");
+        KFCurve& x = GetCurve("R/X");
+        x.KeyClear();
+        for (int frame = 0; frame <= 40; frame += 5)
+            x.KeySet(x.KeyGetCount(), Seconds((frame + 0.5) / frameRate), frame, kCurveConstant,
+                     kConstantNext);
+        auto* warp = new KFCurveNode("warp", "", nullptr, 0, 0);
+        warp->FCurveSet(KFCurveCreate());
+        AddKeys(*warp->FCurveGet(), {{0, 0, kCurveLinear}, {2, 2, kCurveLinear}});
+        if (isAxisWarped) {
+            // What lies over the axis is not warped, and not stepped.
+            rotation.Get(0)->TimeWarpSet(warp);
+            AddKeys(*rotation.LayerCreate(1, true)->Get(0)->FCurveGet(), {{0, 0}, {2, 0}});
+        } else {
+            rotation.TimeWarpSet(warp);
+        }
+        EXPECT_TRUE(mFilter.Apply(mNode, true));
+        for (int frame = 1; frame < 40; ++frame)
+            ExpectValues("R", {(frame + 4) / 5 * 5.0, 0, 90}, Seconds((frame + 0.25) / frameRate));
+    }
 }

@@ -1,8 +1,10 @@
 #include "kfcurve/kfcurvefilterconstantkeyreducer.h"
 #include "kfcurve/kfcurvefilterkeyreducer.h"
 #include "kfcurve/kfcurvefilterkeysync.h"
+#include "kfcurve/kfcurvefilterresample.h"
 #include "kfcurve/kfcurvefilterunroll.h"
 #include "kfcurve/kfcurvenode.h"
+#include "kfcurve/kfcurveutils.h"
 #include "kobject/kdatatype.h"
 
 #include "tests/kbaselib/limitedmemory.h"
@@ -84,4 +86,31 @@ TEST_F(LibraryTest, CurvesOutliveTheEndOfMemory) {
         completeCount += EditRotation();
     }
     EXPECT_GT(completeCount, 5);
+}
+
+TEST_F(LibraryTest, LongCurvesAreNotResampledWithoutALargeBlock) {
+    constexpr int keyCount = 40000;
+    const KTime period = GetTime(1), stop = GetTime(keyCount - 1);
+    KFCurve curve, samples;
+    for (int key = 0; key < keyCount; ++key)
+        curve.KeyAppendFast(GetTime(key), key % 7);
+    samples.KeyAppendFast(KTime(0), 5);
+    const std::unique_ptr<KFCurve> original(curve.Copy());
+    KFCurveFilterResample filter;
+    filter.SetPeriodTime(period);
+
+    const LimitedMemory memory; // restores the handlers
+    ozaplugins_200602::SetMallocHandler(
+        [](std::size_t size) { return size > 100000 ? nullptr : std::malloc(size); });
+    KFCurveUtils::Resample(curve, samples, KTime(0), stop, period, true);
+    KFCurveUtils::Resample(curve, samples, KTime(0), stop, period, kCurveCubic, kTangeantAuto, true);
+    KFCurveUtils::Resample(curve, period, KTime(0), stop, false);
+    for (const bool isIntelligent : {false, true}) {
+        filter.SetIntelligentMode(isIntelligent);
+        filter.GetError().ClearLastError();
+        EXPECT_FALSE(filter.Apply(curve));
+        EXPECT_STREQ(filter.GetLastErrorString(), "No memory left.");
+    }
+    EXPECT_EQ(samples.KeyGetCount(), 1);
+    EXPECT_TRUE(KFCurveUtils::CompareCurve(&curve, original.get()));
 }

@@ -243,6 +243,10 @@ TEST_F(TakeFiles, StepsOfMergedLayersKeepTheirFrames) {
         repeated.KeySet(repeated.KeyGetCount(), Seconds(frame / frameRate), frame, kCurveConstant);
     repeated.SetPostExtrapolation(kExtrapolationRepetition);
     repeated.SetPostExtrapolationCount(2);
+    // A member may have layers of its own.
+    KFCurve& ownLayer = *translation->Get(1)->LayerCreate(1, true)->FCurveGet();
+    for (const int frame : {0, 9, 14, 31})
+        ownLayer.KeySet(ownLayer.KeyGetCount(), Seconds(frame / frameRate), frame * 7 % 50, kCurveConstant);
     Save(*scene, KOzaExporter::eOZABinary);
     KOzaScene& merged =
         LoadWith([](Options& options) { options.SetOption(Options::kMergeLayersAndTimeWarps, true); });
