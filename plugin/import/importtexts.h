@@ -26,6 +26,10 @@ inline constexpr char sgNoBindPose_1[] =
 inline constexpr char sgTurnedLimits[] =
     ": its limits were left out, since they hold for the axes of the file only.";
 
+// Nodes that were found with other pivots or axes.
+inline constexpr char sgReplacedKeys[] =
+    ": keys of the scene gave way to the file's values, since it has other pivots or axes.";
+
 // Skins.
 inline constexpr char sgIgnoredLinks[] =
     "The following DAG nodes influence the skin in the source OZA file but because they are not of type "

@@ -135,6 +135,8 @@ protected:
 
     /// Whether transforms are told as in old versions of OZA files.
     bool IsOldVersion() const;
+    /// Whether the file tells orients and pivots. OZA files before version 6 and other formats don't.
+    bool HasPivotsInFile() const;
     void MakeMissingBindPoses();
     void SetTake();
     void ConvertPivots();
@@ -265,11 +267,14 @@ protected:
 
     void ImportAnimation(KOzaNode* root);
     void ImportAttributeAnimation(OzaTavoNode& node);
+    /// A found node that is still in the file stays as it is, rather than lose its keys, where the axes or
+    /// pivots differ only because the file has none.
     void ImportTransformAnimation(OzaTavoNode& node);
+    /// Values and keys alone: the transform has its pivots and order already.
     void ImportTransformAnimation(MFnTransform& transform, OzaTavoNode& node);
     /// Has the file's values replace the host's keys for rotation or translation on axes where the file has
-    /// none.
-    void ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node, bool isRotation);
+    /// none. Answers whether a curve with more than one key was among them.
+    bool ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node, bool isRotation);
     /// Where the node stands at the host's time.
     void SetDefaultGeometry(OzaTavoNode& node, MFnTransform& transform);
     static void ImportRotationOrder(MFnTransform& transform, const OzaTavoNode& node);

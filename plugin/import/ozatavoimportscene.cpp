@@ -30,6 +30,12 @@ bool OzaTavoImport::IsOldVersion() const {
     return false;
 }
 
+bool OzaTavoImport::HasPivotsInFile() const {
+    int major, minor, revision;
+    mImporter->GetFileVersion(major, minor, revision);
+    return major >= 6;
+}
+
 void OzaTavoImport::MakeMissingBindPoses() {
     if (mManager->GetBindPoseCount(mScene) > 0)
         return;

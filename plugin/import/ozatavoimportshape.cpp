@@ -314,14 +314,18 @@ void OzaTavoImport::AnimateShapes(OzaTavoNode& node, const GeometryHistory& hist
         if (!curve || weight.isNull() || HasProtectedDriver(weight, *curve))
             continue;
 
+        // What has keys keeps them where the file has none: it refuses values.
+        weight = FindAnimatedPlug(weight);
+        if (curve->KeyGetCount() == 0) {
+            weight.setValue(curve->GetValue() / kPercent);
+            continue;
+        }
+
         // The user's rig decides which weights take keys.
         MStatus status;
-        weight = FindAnimatedPlug(weight);
         MFnAnimCurve hostCurve(weight, &status);
         if (!status.error())
             SetTavoCurve(hostCurve, *curve, MFnAnimCurve::kTimeToUnitless, kPercent);
-        else if (curve->KeyGetCount() == 0)
-            weight.setValue(curve->GetValue() / kPercent);
         else if (mFailedBlendShapes.empty() || mFailedBlendShapes.back() != &node)
             mFailedBlendShapes.push_back(&node);
     }

@@ -4,6 +4,7 @@
 #include "ozafilesdk/nodes/kozanodewalk.h"
 #include "plugin/nodevisibility.h"
 #include "plugin/ozatavodialogs.h"
+#include "plugin/ozatavohostfunctions.h"
 #include "plugin/ozatavouserparams.h"
 #include "plugin/ozatavoutility.h"
 #include "plugin/scripttext.h"
@@ -41,11 +42,25 @@ struct HostPivots {
                   toPlace(transform.rotatePivotTranslation(MSpace::kTransform)),
                   toPlace(transform.scalePivot(MSpace::kTransform)),
                   toPlace(transform.scalePivotTranslation(MSpace::kTransform))};
+        GetTavoJointOrient(transform, Orient);
+        GetTavoRotateAxis(transform, Axis);
+    }
+
+    void PutBack(MFnTransform& transform) const {
+        transform.setRotationOrder(Order, false);
+        SetTavoJointOrient(transform, Orient);
+        SetTavoRotateAxis(transform, Axis);
+        transform.setRotatePivot(ToPoint(Places[0].GetT()), MSpace::kTransform, false);
+        transform.setRotatePivotTranslation(ToVector(Places[1].GetT()), MSpace::kTransform);
+        transform.setScalePivot(ToPoint(Places[2].GetT()), MSpace::kTransform, false);
+        transform.setScalePivotTranslation(ToVector(Places[3].GetT()), MSpace::kTransform);
     }
 
     MTransformationMatrix::RotationOrder Order;
     std::array<KOzaXMatrix, 2> Turns;
     std::array<KOzaXMatrix, 4> Places;
+    /// The turns as their plugs have them: other units would change the last digit.
+    MPoint Orient, Axis;
 };
 
 } // namespace
@@ -87,31 +102,10 @@ void OzaTavoImport::ImportCameraGroupAnimation(OzaTavoNode& camera) {
     if (!IsCameraGroup(group) || group->GetDagPath() || !hostGroup.hasFn(MFn::kLookAt))
         return;
     MFnTransform transform(hostGroup);
+    if (mIsOldFile)
+        ImportPivotsOfOldFile(transform, *group);
+    ImportRotationOrder(transform, *group);
     ImportTransformAnimation(transform, *group);
-}
-
-void OzaTavoImport::ImportTransformAnimation(OzaTavoNode& node) {
-    MFnTransform transform(*node.GetDagPath());
-    // What nothing is connected to has no keys.
-    MPlugArray connected;
-    std::optional<HostPivots> before;
-    if (node.mIsMatched && !transform.getConnections(connected).error())
-        before.emplace(transform);
-    ImportTransformAnimation(transform, node);
-    if (!mIsOldFile) {
-        ImportPivots(transform, node);
-        ImportLimits(transform, node);
-        ImportIKSettings(node);
-    }
-    if (!before)
-        return;
-
-    // Keys that the host had mean nothing along other axes and about other pivots.
-    const HostPivots after(transform);
-    if (after.Order != before->Order || after.Turns != before->Turns)
-        ReplaceRemainingKeys(transform, node, true);
-    if (after.Places != before->Places)
-        ReplaceRemainingKeys(transform, node, false);
 }
 
 // Translation, rotation and scaling.
@@ -121,6 +115,55 @@ static KFCurve* FindTransformCurve(const OzaTavoNode& node, const char* channel,
     const KOzaTakeNode* take = node.GetCurrentTakeNode();
     const KFCurveNode* curves = take ? take->FindTransformChannel(channel) : nullptr;
     return curves ? GetComponentCurve(*curves, axis, 3) : nullptr;
+}
+
+/// Whether the current take moves the node.
+static bool HasTransformKeys(const OzaTavoNode& node) {
+    for (const char* channel : {"T", "R", "S"})
+        for (int axis = 0; axis < 3; ++axis)
+            if (const KFCurve* curve = FindTransformCurve(node, channel, axis);
+                curve && curve->KeyGetCount() > 0)
+                return true;
+    return false;
+}
+
+void OzaTavoImport::ImportTransformAnimation(OzaTavoNode& node) {
+    MFnTransform transform(*node.GetDagPath());
+    // What nothing is connected to has no keys.
+    MPlugArray connected;
+    std::optional<HostPivots> before;
+    if (node.mIsMatched && !transform.getConnections(connected).error())
+        before.emplace(transform);
+
+    // Angles go by the pivots and the order: these come first.
+    if (mIsOldFile)
+        ImportPivotsOfOldFile(transform, node);
+    else
+        ImportPivots(transform, node);
+    ImportRotationOrder(transform, node);
+    bool hasOtherAxes = false, hasOtherPivots = false;
+    if (before) {
+        const HostPivots after(transform);
+        hasOtherAxes = after.Order != before->Order || after.Turns != before->Turns;
+        hasOtherPivots = after.Places != before->Places;
+    }
+    if ((hasOtherAxes || hasOtherPivots) && !HasPivotsInFile() && !HasTransformKeys(node) &&
+        IsTransformAnimated(transform)) {
+        before->PutBack(transform);
+        return;
+    }
+
+    ImportTransformAnimation(transform, node);
+    if (!mIsOldFile) {
+        ImportLimits(transform, node);
+        ImportIKSettings(node);
+    }
+
+    // Keys that the host had mean nothing along other axes and about other pivots.
+    const bool hasLostAngles = hasOtherAxes && ReplaceRemainingKeys(transform, node, true);
+    const bool hasLostPlaces = hasOtherPivots && ReplaceRemainingKeys(transform, node, false);
+    if (hasLostAngles || hasLostPlaces)
+        *mLog += node.GetNameWithoutNameSpacePrefix() + sgReplacedKeys;
 }
 
 void OzaTavoImport::ImportTransformAnimation(MFnTransform& transform, OzaTavoNode& node) {
@@ -133,11 +176,6 @@ void OzaTavoImport::ImportTransformAnimation(MFnTransform& transform, OzaTavoNod
         {"scale", "S", MFnAnimCurve::kTimeToUnitless, 1},
         {"rotate", "R", MFnAnimCurve::kTimeToAngle, kRadiansToDegrees},
     };
-    if (mIsOldFile)
-        ImportPivotsOfOldFile(transform, node);
-
-    // Angles go by the order: it comes first.
-    ImportRotationOrder(transform, node);
     for (const auto& channel : kChannels)
         for (int axis = 0; axis < 3; ++axis)
             if (KFCurve* curve = FindTransformCurve(node, channel.Channel, axis))
@@ -154,8 +192,9 @@ void OzaTavoImport::ImportTransformAnimation(MFnTransform& transform, OzaTavoNod
     }
 }
 
-void OzaTavoImport::ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node,
+bool OzaTavoImport::ReplaceRemainingKeys(const MFnTransform& transform, const OzaTavoNode& node,
                                          bool isRotation) {
+    bool hasLostKeys = false;
     for (int axis = 0; axis < 3; ++axis) {
         const KFCurve* curve = FindTransformCurve(node, isRotation ? "R" : "T", axis);
         const KString attribute = KString(isRotation ? "rotate" : "translate") + kAxisNames[axis];
@@ -166,10 +205,12 @@ void OzaTavoImport::ReplaceRemainingKeys(const MFnTransform& transform, const Oz
         still.SetValue(curve ? curve->GetValue() : 0);
         if (status.error() || (curve && curve->KeyGetCount() > 0) || HasProtectedDriver(plug, still))
             continue;
+        hasLostKeys = hasLostKeys || hostCurve.numKeys() > 1;
         SetTavoCurve(hostCurve, still,
                      isRotation ? MFnAnimCurve::kTimeToAngle : MFnAnimCurve::kTimeToDistance,
                      isRotation ? kRadiansToDegrees : 1);
     }
+    return hasLostKeys;
 }
 
 void OzaTavoImport::ImportRotationOrder(MFnTransform& transform, const OzaTavoNode& node) {

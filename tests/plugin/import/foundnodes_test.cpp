@@ -95,6 +95,74 @@ TEST_F(FoundNodesTest, KeysOfOtherPivotsDontStay) {
     EXPECT_EQ(MFnAnimCurve(FindPlug("thumb", "rotateX")).numKeys(), 2u);
 }
 
+TEST_F(FoundNodesTest, KeysOutliveFilesWithoutPivots) {
+    const struct {
+        const char *Type, *Plug, *Fed;
+        std::initializer_list<double> Keys;
+        bool IsKept;
+    } rows[] = {
+        {"joint", "bone.rotateX", nullptr, {0, 1}, true},
+        {"transform", "bone.scaleZ", nullptr, {1, 2}, true},
+        {"camera", "bone.translateX", nullptr, {0, 1}, true},
+        {"joint", "bone.translateY", nullptr, {7}, true},
+        {"joint", "cast.angularValues[0]", "bone.rotateX", {0, 1}, true},
+        // These are no keys of its transform.
+        {"joint", "bone.visibility", nullptr, {1, 1}, false},
+        {"joint", "slider.translateX", "bone.translateX", {0, 1}, false},
+    };
+    Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, "OZA53_KV55");
+    for (const bool isCollada : {false, true})
+        for (const auto& row : rows) {
+            const std::filesystem::path path = directory / (isCollada ? "a.dae" : "a.oza");
+            tavo::GetScene().Clear();
+            const bool isJoint = row.Type == std::string("joint");
+            Make(isJoint ? row.Type : "transform", "bone");
+            if (row.Type == std::string("camera"))
+                Make(row.Type, "boneShape", "bone");
+            Run("setAttr bone.translateZ 5; transformLimits -ty 0 9 -ety 1 1 bone");
+            ASSERT_FALSE(
+                OzaTavoExport()
+                    .Export(path.c_str(), isCollada ? KOzaExporter::eCollada : KOzaExporter::eOZABinary)
+                    .error());
+
+            SetVector("bone", "rotateAxis", -3, 3);
+            SetVector("bone", isJoint ? "jointOrient" : "rotatePivot", -3, 3);
+            Run("setAttr bone.rotateOrder 3; setAttr bone.translateZ 6; transformLimits -ty 1 2 -ety 1 1 "
+                "bone");
+            Make("transform", "slider");
+            tavo::GetScene().CreateNode("character", "cast");
+            Key(GetPlug(row.Plug), row.Keys);
+            if (row.Fed)
+                Connect(GetPlug(row.Plug), GetPlug(row.Fed));
+            const std::string before = Describe("bone");
+            ASSERT_FALSE(ImportFile(path, Params::kExclusiveMerge).error());
+            EXPECT_EQ(Describe("bone") == before, row.IsKept)
+                << row.Plug << isCollada << before << Describe("bone");
+        }
+}
+
+TEST_F(FoundNodesTest, TheLogNamesNodesWhoseKeysGaveWay) {
+    // Old files replace keys, too, when they have some for the node.
+    for (const char* version : {"", "OZA53_KV55"})
+        for (const bool isMoving : {false, true}) {
+            Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
+            tavo::GetScene().Clear();
+            Make("transform", "box");
+            Key("box", "scaleX", {1, 2});
+            Export();
+            Run("setAttr box.rotatePivotX 2; setAttr box.rotateAxisY 0.5");
+            for (const char* attribute : {"rotateX", "rotateY", "translateZ"})
+                isMoving ? Key("box", attribute, {1, 2}) : Key("box", attribute, {1});
+            std::filesystem::remove(log);
+            ASSERT_FALSE(ImportFile().error());
+            const std::string text = Read(log);
+            const bool isTold = text.find("\tbox: keys of the scene gave way to the file's values, since it "
+                                          "has other pivots or axes.\n") != std::string::npos;
+            EXPECT_EQ(isTold, isMoving) << version << text;
+            EXPECT_EQ(text.find("gave way"), text.rfind("gave way")) << version;
+        }
+}
+
 TEST_F(FoundNodesTest, WhatIsShownOrHiddenStaysSo) {
     // Files have one visibility for a node and its shape, and no area or volume lights.
     constexpr const char* kShapes[] = {"camera",      "spotLight",    "areaLight",

@@ -31,7 +31,8 @@ protected:
         EXPECT_TRUE(exporter->Export(*scene)) << exporter->GetLastErrorString();
         return ImportFile(mode);
     }
-    MStatus ImportFile(Params::ELoadMode mode = Params::kMerge) {
+    MStatus ImportFile(Params::ELoadMode mode = Params::kMerge) { return ImportFile(file, mode); }
+    static MStatus ImportFile(const std::filesystem::path& file, Params::ELoadMode mode) {
         Params::UserParamsRef()->SetImportType(mode);
         OzaTavoImport import;
         const MStatus status = import.OpenProject(file.c_str());

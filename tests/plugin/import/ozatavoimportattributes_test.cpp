@@ -196,8 +196,31 @@ TEST_F(OzaTavoImportAttributesTest, CamerasWithATargetMoveAndRollWithTheirGroup)
     // A merge knows the group by its camera, whatever its name is.
     key(2);
     MFnDependencyNode(Find("camera1_group")).setName("crane");
+    Run("setAttr crane.rotateOrder 3");
     ASSERT_FALSE(ImportFile(Params::kExclusiveMerge).error());
     MAnimControl::setCurrentTime(At(1));
     EXPECT_NEAR(GetValue("crane.translateX"), 0.5, 1e-6);
     EXPECT_NEAR(GetValue("crane.twist"), 0.5, 1e-6);
+    EXPECT_EQ(GetValue("crane.rotateOrder"), 0);
+}
+
+TEST_F(OzaTavoImportAttributesTest, GroupsOfCamerasStandWithoutPivotsInOldFiles) {
+    Run("camera; objectMoveCommand; cameraMakeNode 2 \"\"");
+    Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, "OZA53_KV55");
+    ASSERT_FALSE(OzaTavoExport().Export(file.c_str(), KOzaExporter::eOZA5ASCII).error());
+    std::string text = Read(file);
+    const auto replace = [&text](const std::string& old, const std::string& present) {
+        ASSERT_NE(text.find(old), std::string::npos) << old;
+        text.replace(text.find(old), old.size(), present);
+    };
+    replace("OZAVersion: 5800", "OZAVersion: 5700");
+    const std::string group = "Model: \"Model::camera1_group\" {\n";
+    replace(group, group + "Pivots:  {\nPackage:  {\nPivotEnabled: 1\n}\n}\n");
+    std::ofstream(file) << text;
+
+    MFnDependencyNode(Find("camera1_group")).setName("crane");
+    Run("setAttr crane.rotatePivotX 2; setAttr crane.rotateAxisX 1");
+    ASSERT_FALSE(ImportFile(Params::kExclusiveMerge).error());
+    EXPECT_EQ(GetValue("crane.rotatePivotX"), 0);
+    EXPECT_EQ(GetValue("crane.rotateAxisX"), 0);
 }

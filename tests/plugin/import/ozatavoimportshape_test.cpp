@@ -98,6 +98,20 @@ TEST_F(OzaTavoImportShapeTest, MergesFindEachWeightByItsNameOrPlace) {
     EXPECT_TRUE(status.error());
 }
 
+TEST_F(OzaTavoImportShapeTest, KeysOfAFaceOutliveFilesWhereItIsStill) {
+    MakeSheet("face");
+    MakeBlend("moods", {"smile", "frown"});
+    tavo::GetScene().CreateNode("character", "cast");
+    Connect(GetPlug("cast.unitlessValues[0]"), GetPlug("moods.weight[2]"));
+    Run("setAttr moods.weight[1] 0.5");
+    Export();
+    Key("moods.weight[1]", {0, 1, 0.25});
+    Key("cast.unitlessValues[0]", {0.5, 0, 1});
+    const std::vector<double> wanted = GetHeights();
+    ASSERT_FALSE(ImportFile(Params::kExclusiveMerge).error());
+    EXPECT_THAT(GetHeights(), testing::Pointwise(testing::DoubleNear(1e-5), wanted));
+}
+
 TEST_F(OzaTavoImportShapeTest, WeightsGoByTheirNamesBeforeTheirPlaces) {
     const struct {
         std::initializer_list<const char*> FileTargets, HostTargets;
