@@ -180,10 +180,6 @@ MStatus MFnAnimCurve::setTangentsLocked(unsigned key, bool locked) {
     return status;
 }
 
-bool MFnAnimCurve::weightsLocked(unsigned key, MStatus* status) const {
-    return Allow(hasKey(key), status) && GetKeys(mObject).keys[key].isWeightLocked;
-}
-
 MStatus MFnAnimCurve::setWeightsLocked(unsigned key, bool locked) {
     MStatus status;
     if (Allow(hasKey(key), &status))

@@ -127,14 +127,6 @@ bool MFnAttribute::isUsedAsColor(MStatus* status) const {
     return Allow(!mObject.isNull(), status) && Get<Attribute>(mObject)->isColor;
 }
 
-MStatus MFnAttribute::setUsedAsColor(bool color) {
-    MStatus status;
-    auto* attribute = Get<Attribute>(mObject);
-    if (Allow(attribute && !attribute->isFixed, &status))
-        attribute->isColor = color;
-    return status;
-}
-
 MObject MFnNumericAttribute::create(const MString& name, const MString& shortName, MFnNumericData::Type type,
                                     double defaultValue, MStatus* status) {
     const bool isCompound = type == MFnNumericData::k2Float || type == MFnNumericData::k3Float ||
@@ -183,14 +175,6 @@ MStatus MFnNumericAttribute::getDefault(double& x, double& y, double& z) const {
         y = GetDefaultNumber(*attribute->children[1]);
         z = GetDefaultNumber(*attribute->children[2]);
     }
-    return status;
-}
-
-MStatus MFnNumericAttribute::setDefault(double value) {
-    MStatus status;
-    auto* attribute = Get<Attribute>(mObject);
-    if (Allow(attribute && !attribute->isFixed && attribute->children.empty(), &status))
-        attribute->defaultValue = value;
     return status;
 }
 
@@ -443,21 +427,6 @@ MStatus MFnSingleIndexedComponent::setCompleteData(int count) {
     return status;
 }
 
-int MFnSingleIndexedComponent::element(int index, MStatus* status) const {
-    const OneCall call;
-    const bool isThere = index >= 0 && index < elementCount();
-    return Allow(isThere, status) ? Get<Component>(mObject)->elements[index].first : -1;
-}
-
-MStatus MFnSingleIndexedComponent::getElements(MIntArray& elements) const {
-    MStatus status;
-    elements.clear();
-    if (Allow(!mObject.isNull(), &status))
-        for (const auto& element : Get<Component>(mObject)->elements)
-            elements.append(element.first);
-    return status;
-}
-
 MObject MFnDoubleIndexedComponent::create(MFn::Type kind, MStatus* status) {
     if (Allow(kind == MFn::kSurfacePointComponent, status))
         mObject = MObject(std::make_shared<Component>(kind));
@@ -478,15 +447,5 @@ MStatus MFnDoubleIndexedComponent::setCompleteData(int countU, int countV) {
     for (int u = 0; u < countU; u++)
         for (int v = 0; v < countV; v++)
             elements.emplace_back(u, v);
-    return status;
-}
-
-MStatus MFnDoubleIndexedComponent::getElement(int index, int& u, int& v) const {
-    const OneCall call;
-    MStatus status;
-    if (Allow(index >= 0 && index < elementCount(), &status)) {
-        u = Get<Component>(mObject)->elements[index].first;
-        v = Get<Component>(mObject)->elements[index].second;
-    }
     return status;
 }

@@ -568,16 +568,6 @@ MFnNurbsSurface::Form MFnNurbsSurface::formInV(MStatus* status) const {
     return Allow(surface != nullptr, status) ? Form(surface->formV) : kInvalid;
 }
 
-int MFnNurbsSurface::numKnotsInU(MStatus* status) const {
-    const auto surface = get();
-    return Allow(surface != nullptr, status) ? int(surface->knotsU.size()) : 0;
-}
-
-int MFnNurbsSurface::numKnotsInV(MStatus* status) const {
-    const auto surface = get();
-    return Allow(surface != nullptr, status) ? int(surface->knotsV.size()) : 0;
-}
-
 MStatus MFnNurbsSurface::getKnotsInU(MDoubleArray& knots) const {
     MStatus status;
     const auto surface = get();

@@ -224,13 +224,6 @@ MStatus MItMeshVertex::next() { return Step(mVertices, mNext); }
 
 int MItMeshVertex::index(MStatus* status) const { return Allow(!isDone(), status) ? mVertices[mNext] : -1; }
 
-MPoint MItMeshVertex::position(MSpace::Space space, MStatus* status) const {
-    if (!Allow(!isDone(), status))
-        return {};
-    const MPoint& point = mMesh->points[mVertices[mNext]];
-    return space == MSpace::kWorld ? point * mWorld : point;
-}
-
 MStatus MItMeshVertex::getNormal(MVector& normal, MSpace::Space space) const {
     MStatus status;
     if (!Allow(!isDone(), &status))
@@ -267,16 +260,6 @@ MItMeshPolygon::MItMeshPolygon(const MDagPath& path, const MObject& component, M
 
 MStatus MItMeshPolygon::next() { return Step(mPolygons, mNext); }
 
-int MItMeshPolygon::index(MStatus* status) const { return Allow(!isDone(), status) ? mPolygons[mNext] : -1; }
-
-MObject MItMeshPolygon::currentItem(MStatus* status) const {
-    if (!Allow(!isDone(), status))
-        return {};
-    auto component = std::make_shared<Component>(MFn::kMeshPolygonComponent);
-    component->elements.emplace_back(mPolygons[mNext], 0);
-    return MObject(component);
-}
-
 unsigned MItMeshPolygon::polygonVertexCount(MStatus* status) const {
     return Allow(!isDone(), status) ? unsigned(mMesh->GetCornerCount(mPolygons[mNext])) : 0;
 }
@@ -294,15 +277,6 @@ int MItMeshPolygon::vertexIndex(int corner, MStatus* status) const {
 int MItMeshPolygon::normalIndex(int corner, MStatus* status) const {
     const int own = getCorner(corner);
     return Allow(own >= 0, status) ? mMesh->GetTable().normalOfCorner[own] : -1;
-}
-
-MStatus MItMeshPolygon::getVertices(MIntArray& vertices) const {
-    MStatus status;
-    vertices.clear();
-    if (Allow(!isDone(), &status))
-        for (int corner = 0; corner < mMesh->GetCornerCount(mPolygons[mNext]); corner++)
-            vertices.append(mMesh->corners[getCorner(corner)].vertex);
-    return status;
 }
 
 MItSurfaceCV::MItSurfaceCV(const MDagPath& path, const MObject& component, bool rowsInU, MStatus* status) {

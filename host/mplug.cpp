@@ -253,10 +253,6 @@ MStatus MPlug::setKeyable(bool keyable) {
     return status;
 }
 
-bool MPlug::isCompound(MStatus* status) const {
-    return Allow(!isNull(), status) && !Get<Attribute>(mAttribute)->children.empty();
-}
-
 unsigned MPlug::numChildren(MStatus* status) const {
     return Allow(!isNull(), status) ? unsigned(Get<Attribute>(mAttribute)->children.size()) : 0;
 }

@@ -47,15 +47,6 @@ MStatus MSelectionList::add(const MDagPath& path, const MObject& component) {
     return status;
 }
 
-MStatus MSelectionList::remove(unsigned index) {
-    MStatus status;
-    if (Allow(index < length(), &status)) {
-        const Item gone = get()[index];
-        edit().Remove(gone);
-    }
-    return status;
-}
-
 MStatus MSelectionList::remove(const MObject& node) {
     MStatus status;
     const Node* own = GetNode(node);

@@ -4,6 +4,7 @@
 #include "host/api/miterators.h"
 #include "kbaselib/kmatrix.h"
 #include "kbaselib/kstring.h"
+#include "kbaselib/kxmatrix.h"
 #include "plugin/ozatavosdkmanager.h"
 
 class MDGModifier;
@@ -16,6 +17,11 @@ int QmGetTarnselID(const MObject& node);
 
 /// Stands for an empty text in files, whose lists keep none.
 inline constexpr char kEmptyText[] = "dummy";
+
+/// A rotation alone, from angles in degrees.
+inline ozaplugins_200602::KOzaXMatrix MakeRotation(const ozaplugins_200602::KOzaVector4& angles) {
+    return {{}, angles, {1, 1, 1, 0}};
+}
 
 /// The record of a host node, when it is the root or stands below it; else null.
 OzaTavoNode* GetOzaNodeFromDagPath(OzaTavoNode* root, const MDagPath* path);

@@ -53,10 +53,6 @@ bool OzaTavoUtility::HasJointOrient(const MFnTransform& transform) {
 
 static KOzaVector4 ToVector(const MVector& vector) { return {vector.x, vector.y, vector.z, 0}; }
 
-static KOzaXMatrix MakeRotation(const MPoint& angles) {
-    return KOzaXMatrix({}, {angles.x, angles.y, angles.z, 0}, {1, 1, 1, 0});
-}
-
 /// Whether the joint takes back its parent's own scale.
 static bool CompensatesScale(const MFnTransform& transform) {
     MStatus status;
@@ -106,7 +102,8 @@ static KOzaXMatrix RemovePivots(const MFnTransform& transform, const KOzaXMatrix
     MPoint orient, axis;
     OzaTavoUtility::GetJointOrient(transform, orient);
     OzaTavoUtility::GetRotateAxis(transform, axis);
-    const KOzaXMatrix own = MakeRotation(orient).Inverse() * rotation * MakeRotation(axis).Inverse();
+    const KOzaXMatrix own = MakeRotation({orient.x, orient.y, orient.z, 0}).Inverse() * rotation *
+                            MakeRotation({axis.x, axis.y, axis.z, 0}).Inverse();
     return KOzaXMatrix(local.GetT() - moved, own.GetR(), local.GetS());
 }
 

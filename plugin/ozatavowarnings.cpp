@@ -11,26 +11,34 @@ using namespace ozaplugins_200602;
 /// What dialogs take for a line break.
 static constexpr char kLineBreak[] = "\\n";
 
+/// Dialogs with longer lists would leave the screen, with their button below. The log has all.
+static constexpr std::size_t kMostRows = 20;
+static constexpr char kRestInLog[] = "The rest stands in ozatavolog.txt.";
+
 static KString JoinLines(OzaTavoWarnings::Lines lines) {
     KString text;
-    for (const KString& line : lines)
-        text += line + kLineBreak;
+    for (std::size_t i = 0; i < std::min(lines.size(), kMostRows); ++i)
+        text += lines[i] + kLineBreak;
+    if (lines.size() > kMostRows)
+        text += KString(kRestInLog) + kLineBreak;
     return text;
 }
 
-/// Rows of three names. The last row is empty.
+/// Rows of three names. The last row is empty, or tells where the rest is.
 static KString MakeNameRows(const KSdkVector<KString>& names) {
     constexpr std::size_t kNamesInRow = 3;
+    constexpr char kIndent[] = "        ";
+    const std::size_t count = std::min(names.size(), kMostRows * kNamesInRow);
     std::string rows;
-    for (std::size_t i = 0; i < names.size() + kNamesInRow; i += kNamesInRow) {
-        rows += "        ";
-        for (std::size_t j = i; j < std::min(i + kNamesInRow, names.size()); ++j) {
+    for (std::size_t i = 0; i < count; i += kNamesInRow) {
+        rows += kIndent;
+        for (std::size_t j = i; j < std::min(i + kNamesInRow, count); ++j) {
             rows += names[j].ToChars();
-            rows += j + 1 < names.size() ? ", " : "";
+            rows += j + 1 < count ? ", " : "";
         }
         rows += kLineBreak;
     }
-    return rows.c_str();
+    return (rows + kIndent + (count < names.size() ? kRestInLog : "") + kLineBreak).c_str();
 }
 
 void OzaTavoWarnings::Log(Lines lines) {

@@ -64,7 +64,6 @@ public:
 
     bool tangentsLocked(unsigned key, MStatus* status = nullptr) const;
     MStatus setTangentsLocked(unsigned key, bool locked);
-    bool weightsLocked(unsigned key, MStatus* status = nullptr) const;
     MStatus setWeightsLocked(unsigned key, bool locked);
     bool isWeighted(MStatus* status = nullptr) const;
     MStatus setIsWeighted(bool weighted);

@@ -21,7 +21,6 @@ public:
     MStatus setStorable(bool storable);
     MStatus setInternal(bool internal);
     bool isUsedAsColor(MStatus* status = nullptr) const;
-    MStatus setUsedAsColor(bool color);
 };
 
 namespace MFnNumericData {
@@ -58,7 +57,6 @@ public:
     MFnNumericData::Type unitType(MStatus* status = nullptr) const;
     MStatus getDefault(double& value) const;
     MStatus getDefault(double& x, double& y, double& z) const;
-    MStatus setDefault(double value);
     MStatus setDefault(double x, double y, double z);
 
     bool hasMin(MStatus* status = nullptr) const;

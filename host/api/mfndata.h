@@ -48,8 +48,6 @@ public:
     MStatus addElements(const MIntArray& elements);
     /// All of a shape with that many.
     MStatus setCompleteData(int count);
-    int element(int index, MStatus* status = nullptr) const;
-    MStatus getElements(MIntArray& elements) const;
 };
 
 /// Control points of a surface.
@@ -60,5 +58,4 @@ public:
     MObject create(MFn::Type kind, MStatus* status = nullptr);
     MStatus addElement(int u, int v);
     MStatus setCompleteData(int countU, int countV);
-    MStatus getElement(int index, int& u, int& v) const;
 };

@@ -106,8 +106,6 @@ public:
     int degreeV(MStatus* status = nullptr) const;
     Form formInU(MStatus* status = nullptr) const;
     Form formInV(MStatus* status = nullptr) const;
-    int numKnotsInU(MStatus* status = nullptr) const;
-    int numKnotsInV(MStatus* status = nullptr) const;
     MStatus getKnotsInU(MDoubleArray& knots) const;
     MStatus getKnotsInV(MDoubleArray& knots) const;
 

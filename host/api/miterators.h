@@ -112,7 +112,6 @@ public:
     bool isDone() const { return mNext >= mVertices.size(); }
     MStatus next();
     int index(MStatus* status = nullptr) const;
-    MPoint position(MSpace::Space space = MSpace::kObject, MStatus* status = nullptr) const;
     /// The mean of the normals at the polygons around the vertex.
     MStatus getNormal(MVector& normal, MSpace::Space space = MSpace::kObject) const;
     /// One for each polygon at the vertex.
@@ -134,15 +133,11 @@ public:
 
     bool isDone() const { return mNext >= mPolygons.size(); }
     MStatus next();
-    int index(MStatus* status = nullptr) const;
-    /// The polygon as a component.
-    MObject currentItem(MStatus* status = nullptr) const;
 
     unsigned polygonVertexCount(MStatus* status = nullptr) const;
     int vertexIndex(int corner, MStatus* status = nullptr) const;
     /// Into the list of MFnMesh::getNormals().
     int normalIndex(int corner, MStatus* status = nullptr) const;
-    MStatus getVertices(MIntArray& vertices) const;
 
 private:
     /// The mesh's number of a corner of this polygon, or -1.

@@ -126,7 +126,6 @@ struct MQuaternion {
     explicit MQuaternion(const MMatrix& rotation);
 
     MMatrix asMatrix() const;
-    MEulerRotation asEulerRotation() const { return {asMatrix(), MEulerRotation::kXYZ}; }
 };
 
 /// A matrix seen as scale, then rotation, then translation.

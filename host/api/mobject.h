@@ -38,7 +38,6 @@ using MObjectArray = MArray<MObject>;
 class MTypeId {
 public:
     explicit MTypeId(unsigned id = 0) : mId(id) {}
-    unsigned id() const { return mId; }
 
     friend bool operator==(const MTypeId& a, const MTypeId& b) = default;
 

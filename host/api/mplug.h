@@ -66,7 +66,6 @@ public:
     bool isKeyable(MStatus* status = nullptr) const;
     MStatus setKeyable(bool keyable);
 
-    bool isCompound(MStatus* status = nullptr) const;
     unsigned numChildren(MStatus* status = nullptr) const;
     MPlug child(unsigned index, MStatus* status = nullptr) const;
     MPlug child(const MObject& attribute, MStatus* status = nullptr) const;

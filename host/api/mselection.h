@@ -20,7 +20,6 @@ public:
     MStatus add(const MString& name);
     MStatus add(const MObject& node);
     MStatus add(const MDagPath& path, const MObject& component = MObject());
-    MStatus remove(unsigned index);
     /// Fails when the list does not hold the node.
     MStatus remove(const MObject& node);
     void clear() { mItems.reset(); }

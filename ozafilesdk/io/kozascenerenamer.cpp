@@ -23,14 +23,14 @@ using namespace ozaplugins_200602_KBaselib;
 struct KOzaSceneRenamer::Rules {
     ERenamingMode Mode;
     KOzaRenamingStrategy::EMode Direction;
-    bool IsCaseSensitive;
-    bool ReplaceNonAlphaNum;
-    const char* InSymbol;
-    const char* OutSymbol;
-    bool UnparentNameSpaces;
-    bool RemoveNameSpaceClash;
+    bool IsCaseSensitive = false;
+    bool ReplaceNonAlphaNum = false;
+    const char* InSymbol = ":";
+    const char* OutSymbol = ":";
+    bool UnparentNameSpaces = false;
+    bool RemoveNameSpaceClash = false;
     /// In files, the scene's root and its camera switcher have names of their own.
-    bool AvoidFileNames;
+    bool AvoidFileNames = false;
 };
 
 namespace {
@@ -80,18 +80,43 @@ void KOzaSceneRenamer::RenameFor(ERenamingMode mode) {
     constexpr auto to = KOzaRenamingStrategy::eToOza;
     constexpr auto from = KOzaRenamingStrategy::eFromOza;
     static constexpr Rules kRules[] = {
-        {eToOza5, to, false, true, ":", ":", true, false, true},
-        {eToOza, to, false, true, ":", ":", false, false, true},
-        {eToOza6, to, false, true, ":", ":", true, false, true},
-        {eToOzaCaseSensitive, to, true, false, ":", ":", true, false, true},
-        {eToOzaOfVersion, to, false, true, ":", ":", false, false, true},
-        {eFromOza, from, false, true, ":", ":", false, true, false},
-        {eFromDotted, to, true, true, ".", ":", false, true, false},
-        {eToDotted, from, false, true, ":", ".", true, false, false},
-        {eToOzaExactly, to, true, false, ":", ":", false, false, true},
-        {eFromOzaExactly, from, true, false, ":", ":", false, true, false},
-        {eFromUnderlined, to, true, false, "_", ":", false, false, false},
-        {eToUnderlined, from, true, false, ":", "_", false, true, false},
+        {.Mode = eToOza5,
+         .Direction = to,
+         .ReplaceNonAlphaNum = true,
+         .UnparentNameSpaces = true,
+         .AvoidFileNames = true},
+        {.Mode = eToOza, .Direction = to, .ReplaceNonAlphaNum = true, .AvoidFileNames = true},
+        {.Mode = eToOza6,
+         .Direction = to,
+         .ReplaceNonAlphaNum = true,
+         .UnparentNameSpaces = true,
+         .AvoidFileNames = true},
+        {.Mode = eToOzaCaseSensitive,
+         .Direction = to,
+         .IsCaseSensitive = true,
+         .UnparentNameSpaces = true,
+         .AvoidFileNames = true},
+        {.Mode = eToOzaOfVersion, .Direction = to, .ReplaceNonAlphaNum = true, .AvoidFileNames = true},
+        {.Mode = eFromOza, .Direction = from, .ReplaceNonAlphaNum = true, .RemoveNameSpaceClash = true},
+        {.Mode = eFromDotted,
+         .Direction = to,
+         .IsCaseSensitive = true,
+         .ReplaceNonAlphaNum = true,
+         .InSymbol = ".",
+         .RemoveNameSpaceClash = true},
+        {.Mode = eToDotted,
+         .Direction = from,
+         .ReplaceNonAlphaNum = true,
+         .OutSymbol = ".",
+         .UnparentNameSpaces = true},
+        {.Mode = eToOzaExactly, .Direction = to, .IsCaseSensitive = true, .AvoidFileNames = true},
+        {.Mode = eFromOzaExactly, .Direction = from, .IsCaseSensitive = true, .RemoveNameSpaceClash = true},
+        {.Mode = eFromUnderlined, .Direction = to, .IsCaseSensitive = true, .InSymbol = "_"},
+        {.Mode = eToUnderlined,
+         .Direction = from,
+         .IsCaseSensitive = true,
+         .OutSymbol = "_",
+         .RemoveNameSpaceClash = true},
     };
     for (const Rules& rules : kRules) {
         if (rules.Mode == mode)

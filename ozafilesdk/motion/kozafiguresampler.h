@@ -35,8 +35,6 @@ public:
 
     /// The joint's frame, seen from that of the joint above.
     KgeAMatrix GetLocal(int index) const;
-    /// The joint's frame, seen from the top.
-    const KgeAMatrix& GetGlobal(int index) const { return mFrames[index].Global; }
     /// What is given in the space of the joint's node, scaled as that is, in the joint's frame.
     KOzaVector4 GetPoint(int index, const KOzaVector4& point) const;
 

@@ -66,11 +66,6 @@ public:
     /// The default take stays. When the current take goes, the one before it becomes current.
     bool RemoveTakeNode(int index);
     bool RemoveTakeNode(const char* name);
-    /// Leaves the default take only.
-    void RemoveLaterTakeNodes() {
-        while (mTakeNodes.GetCount() > 1)
-            RemoveTakeNode(mTakeNodes.GetCount() - 1);
-    }
 
     /// Null when there is none, which is no failure. Of many takes, this costs no more than of few.
     KOzaTakeNode* FindTakeNode(const char* name) const;

@@ -25,25 +25,25 @@ AnimatedPlugs::AnimatedPlugs() {
     while (!mWaiting.empty()) {
         const MPlug plug = mWaiting.back();
         mWaiting.pop_back();
-        EnterWhatIsFedBy(plug);
-        ChangeNodeOf(plug);
+        MarkWhatIsFedBy(plug);
+        FollowThroughNode(plug);
     }
 }
 
 // Connections.
 
-void AnimatedPlugs::Enter(const MPlug& plug) {
+void AnimatedPlugs::MarkAnimated(const MPlug& plug) {
     if (mPlugs.insert(plug).second)
         mWaiting.push_back(plug);
 }
 
-void AnimatedPlugs::EnterWhatIsFedBy(const MPlug& plug) {
+void AnimatedPlugs::MarkWhatIsFedBy(const MPlug& plug) {
     const auto follow = [this](const MPlug& source) {
         MPlugArray fed;
         source.connectedTo(fed, false, true);
         for (const MPlug& each : fed)
             if (!each.attribute().hasFn(MFn::kMessageAttribute))
-                Enter(each);
+                MarkAnimated(each);
     };
     // A compound changes with its children, and they with it.
     for (unsigned i = 0; i < plug.numChildren(); ++i)
@@ -53,7 +53,7 @@ void AnimatedPlugs::EnterWhatIsFedBy(const MPlug& plug) {
         follow(each);
 }
 
-void AnimatedPlugs::ChangeNodeOf(const MPlug& plug) {
+void AnimatedPlugs::FollowThroughNode(const MPlug& plug) {
     const MObject node = plug.node();
     if (node.hasFn(MFn::kCharacter))
         return;
@@ -61,7 +61,7 @@ void AnimatedPlugs::ChangeNodeOf(const MPlug& plug) {
     // that they get.
     if (!node.hasFn(MFn::kTransform) || node.hasFn(MFn::kConstraint)) {
         if (mChanged.try_emplace(node, true).second)
-            LeaveBy(node, [](const MPlug&) { return true; });
+            QueueConnected(node, [](const MPlug&) { return true; });
         return;
     }
     const MObject attribute = plug.attribute();
@@ -71,7 +71,7 @@ void AnimatedPlugs::ChangeNodeOf(const MPlug& plug) {
         Move(node);
 }
 
-template <typename IsWanted> void AnimatedPlugs::LeaveBy(const MObject& node, IsWanted isWanted) {
+template <typename IsWanted> void AnimatedPlugs::QueueConnected(const MObject& node, IsWanted isWanted) {
     MPlugArray connected;
     MFnDependencyNode(node).getConnections(connected);
     std::copy_if(connected.begin(), connected.end(), std::back_inserter(mWaiting), isWanted);
@@ -89,7 +89,7 @@ void AnimatedPlugs::Move(const MObject& root) {
         if (!isNew && (moved->second || !isMovedByParent))
             continue;
         moved->second = isMovedByParent;
-        LeaveBy(node, [&](const MPlug& plug) {
+        QueueConnected(node, [&](const MPlug& plug) {
             const MString name = MFnAttribute(plug.attribute()).name();
             return plug.attribute().hasFn(MFn::kMatrixAttribute) &&
                    (isMovedByParent || !std::string_view(name.asChar()).starts_with("parent"));
@@ -98,7 +98,7 @@ void AnimatedPlugs::Move(const MObject& root) {
             continue;
         if (const auto chain = mChains.find(node); chain != mChains.end())
             for (const MObject& joint : chain->second)
-                Enter(MFnDependencyNode(joint).findPlug("rotate"));
+                MarkAnimated(MFnDependencyNode(joint).findPlug("rotate"));
         const MFnDagNode dagNode(node);
         for (unsigned i = 0; i < dagNode.childCount(); ++i)
             waiting.append(dagNode.child(i));

@@ -23,10 +23,10 @@ private:
     };
 
     void ListChains();
-    void Enter(const MPlug& plug);
-    void EnterWhatIsFedBy(const MPlug& plug);
-    void ChangeNodeOf(const MPlug& plug);
-    template <typename IsWanted> void LeaveBy(const MObject& node, IsWanted isWanted);
+    void MarkAnimated(const MPlug& plug);
+    void MarkWhatIsFedBy(const MPlug& plug);
+    void FollowThroughNode(const MPlug& plug);
+    template <typename IsWanted> void QueueConnected(const MObject& node, IsWanted isWanted);
     void Move(const MObject& root);
 
     std::unordered_set<MPlug, PlugHash, std::equal_to<MPlug>, ozaplugins_200602::KSdkAllocator<MPlug>> mPlugs;

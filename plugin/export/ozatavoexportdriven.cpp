@@ -12,13 +12,19 @@ using Params = OzaTavoUserParams;
 
 // Files hold curves over time. What else moves a node is noted while the node is exported, and told at last.
 
+/// Whether the file gets the scene's constraints. Those of version 5 have none but those of characters.
+static bool HasConstraintsInFile() {
+    const Params& params = *Params::UserParamsRef();
+    return params.GetBoolParam(Params::kExportConstraints) &&
+           params.GetStringParam(Params::kExportFileVersion) != KOZA_OZA_SUPPORTED_VERSIONS[0];
+}
+
 /// Whether the file tells in another way what comes from a node.
 static bool IsExportedAsConstraint(const MObject& source) {
     // The group that aims a camera becomes the camera's target.
     if (source.hasFn(MFn::kLookAt))
         return true;
-    return Params::UserParamsRef()->GetBoolParam(Params::kExportConstraints) &&
-           (source.hasFn(MFn::kConstraint) || source.hasFn(MFn::kPairBlend));
+    return HasConstraintsInFile() && (source.hasFn(MFn::kConstraint) || source.hasFn(MFn::kPairBlend));
 }
 
 /// The plug, or the compound that holds it, when something else than the time drives that; else null.
@@ -60,7 +66,7 @@ void OzaTavoExport::NoteDrivers(const OzaTavoNode& node, const MFnTransform& tra
 }
 
 void OzaTavoExport::NoteChains() {
-    if (Params::UserParamsRef()->GetBoolParam(Params::kExportConstraints))
+    if (HasConstraintsInFile())
         return;
     for (MItDependencyNodes iterator(MFn::kIkHandle); !iterator.isDone(); iterator.next())
         for (const MObject& joint : GetTurnedJoints(iterator.thisNode()))
@@ -77,7 +83,7 @@ void OzaTavoExport::WarnOfDrivenNodes() {
     for (const DrivenPlug& driven : mDrivenPlugs)
         if (animated.Contains(driven.Plug) && FindExportedNode(driven.Node) &&
             told.try_emplace(driven.Node, true).second)
-            names.push_back(MFnDependencyNode(driven.Node).name().asChar());
+            names.push_back(MFnDagNode(driven.Node).partialPathName().asChar());
     if (!names.empty())
         GetWarnings().WarnOfNames(sgExportWarning, {sgDrivenNodes, sgDrivenNodes_1}, names,
                                   {sgDrivenNodes_2});

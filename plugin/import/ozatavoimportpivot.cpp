@@ -151,16 +151,14 @@ static std::optional<KOzaVector4> FindQuarterTurn(const KOzaNode& node) {
     return std::nullopt;
 }
 
-static KOzaXMatrix ToRotation(const KOzaVector4& angles) { return {{}, angles, {1, 1, 1, 0}}; }
-
 /// How a node that has got its quarter turn stands in the host, as seen from where it stood before.
 static std::optional<KOzaXMatrix> FindHostTurn(const KOzaNode& node) {
     const std::optional<KOzaVector4> turn = FindQuarterTurn(node);
     if (!turn)
         return std::nullopt;
     const KOzaXMatrix pivot(node.GetRotationPivot(KOzaNode::eDestinationSet), {}, {1, 1, 1, 0});
-    const KOzaXMatrix post = ToRotation(node.GetPostRotation(KOzaNode::eDestinationSet));
-    return pivot * post * ToRotation(*turn).Inverse() * post.Inverse() * pivot.Inverse();
+    const KOzaXMatrix post = MakeRotation(node.GetPostRotation(KOzaNode::eDestinationSet));
+    return pivot * post * MakeRotation(*turn).Inverse() * post.Inverse() * pivot.Inverse();
 }
 
 static bool IsJointLike(const KOzaNode& node) {
@@ -211,8 +209,8 @@ void OzaTavoImport::RemoveRotationSpace(KOzaNode& node) {
 
 /// The turn becomes a part of the rotation space, which counts from then on.
 static void AddQuarterTurn(KOzaNode& node, const KOzaVector4& turn) {
-    const KOzaXMatrix post = ToRotation(node.GetPostRotation(KOzaNode::eSourceSet));
-    node.SetPostRotation(KOzaNode::eSourceSet, GetExactR(post * ToRotation(turn)));
+    const KOzaXMatrix post = MakeRotation(node.GetPostRotation(KOzaNode::eSourceSet));
+    node.SetPostRotation(KOzaNode::eSourceSet, GetExactR(post * MakeRotation(turn)));
 
     // Limits that were off stay so.
     KOzaNodeLimits limits = node.GetLimits();

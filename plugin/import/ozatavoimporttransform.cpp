@@ -24,7 +24,6 @@ constexpr char kAxisNames[][2] = {"X", "Y", "Z"};
 
 static MPoint ToPoint(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
 static MVector ToVector(const KOzaVector4& vector) { return {vector[0], vector[1], vector[2]}; }
-static KOzaXMatrix MakeRotation(const KOzaVector4& angles) { return {{}, angles, {1, 1, 1, 0}}; }
 
 namespace {
 

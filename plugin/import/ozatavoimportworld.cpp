@@ -7,6 +7,7 @@
 #include "ozafilesdk/scene/kozapose.h"
 #include "ozafilesdk/scene/kozatransformconverter.h"
 #include "plugin/ozatavouserparams.h"
+#include "plugin/ozatavoutility.h"
 #include "plugin/worldtransform.h"
 
 #include <cstring>
@@ -89,8 +90,6 @@ void OzaTavoImport::CustomApplyWorldTransform(KOzaNode* node, KgeAMatrix& matrix
 
 // The nodes at the top.
 
-static KOzaXMatrix ToRotation(const KOzaVector4& R) { return {{}, R, {1, 1, 1, 0}}; }
-
 /// Takes a node's limits away, which are meant along the axes from before. Answers whether there were any.
 static bool RemoveLimits(KOzaNode& node) {
     KOzaNodeLimits limits = node.GetLimits();
@@ -126,8 +125,8 @@ void OzaTavoImport::ApplyTransform(KOzaNode& node, const KOzaXMatrix& above,
     keep(Converter::eScalingOffset, toTranslation(node.GetScalingOffset(set)));
     keep(Converter::eScalingPivot, toTranslation(node.GetScalingPivot(set)));
     if (node.GetKVTransform().UsesRotationSpace()) {
-        keep(Converter::ePreRotation, ToRotation(node.GetPreRotation(set)));
-        keep(Converter::eInversePostRotation, ToRotation(node.GetPostRotation(set)).Inverse());
+        keep(Converter::ePreRotation, MakeRotation(node.GetPreRotation(set)));
+        keep(Converter::eInversePostRotation, MakeRotation(node.GetPostRotation(set)).Inverse());
         ERotationOrder order;
         node.GetRotationOrder(set, order);
         converter.SetSourceRotationOrder(2 * order);
@@ -211,7 +210,7 @@ void OzaTavoImport::SetFoundNodesUpright() {
         if (&node == mRoot || IsOzaRootNode(&node))
             continue;
         if (node.mIsMatched && node.GetDagPath()->length() == 1)
-            turns.emplace_back(&node, ToRotation(node.GetParent()->GetGlobalFromDefaultTake().GetR()));
+            turns.emplace_back(&node, MakeRotation(node.GetParent()->GetGlobalFromDefaultTake().GetR()));
         // What turns by itself may be what keeps the nodes below upright.
         if (node.GetChildCount() > 0 && IsTurning(node))
             walk.SkipChildren();

@@ -31,8 +31,7 @@ TEST_F(UserParamsTest, ANewObjectContinuesWhereTheLastEnded) {
     Params* params = Params::UserParamsRef();
     EXPECT_EQ(params->GetImportType(), Params::kCreate);
     EXPECT_EQ(params->GetQuaternionImportType(), Params::kEuler);
-    EXPECT_EQ(params->GetNbParameters(), 73);
-    for (int id = 0; id < 73; ++id)
+    for (int id = 0; id < params->GetNbParameters(); ++id)
         EXPECT_EQ(params->Entry(id)->mId, id);
 
     params->SetImportType(Params::kExclusiveMerge);

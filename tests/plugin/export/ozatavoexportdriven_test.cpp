@@ -130,6 +130,20 @@ TEST_F(OzaTavoExportDrivenTest, WhatTheFileHoldsInAnotherWayIsNotNamed) {
     EXPECT_EQ(ExportAndListNames(), "foot knee hip ");
     Set(Params::kExportConstraints, true);
     EXPECT_EQ(ExportAndListNames(), "");
+
+    // These files have the constraints of characters alone.
+    Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, "OZA53_KV55");
+    EXPECT_EQ(ExportAndListNames(), "foot knee hip ");
+}
+
+TEST_F(OzaTavoExportDrivenTest, NodesOfOneNameAreToldApart) {
+    MakeScene();
+    for (const char* parent : {"hip", "foot"}) {
+        Make("transform", "Arm", parent);
+        Run("connectAttr control.rotate " + std::string(parent) + "|Arm.rotate");
+    }
+    Key("control", "rotateX", {0, 1});
+    EXPECT_EQ(ExportAndListNames(), "foot|Arm hip|Arm ");
 }
 
 TEST_F(OzaTavoExportDrivenTest, WeightsLightsAndUserAttributesAreMovedToo) {
