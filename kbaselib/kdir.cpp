@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <string>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -96,8 +97,11 @@ bool KDirectoryExist(const char* path) {
     return listing && closedir(listing) == 0;
 }
 
+// How the names of this user's temporary directories begin.
+static KString GetTemporaryPrefix() { return KString("oza-") + std::to_string(geteuid()).c_str() + "-"; }
+
 KString KMakeTemporaryDirectory() {
-    const KString path = GetTempName("", "oza-");
+    const KString path = GetTempName("", GetTemporaryPrefix());
     return mkdir(path, 0700) == 0 ? path : KString();
 }
 
@@ -112,10 +116,14 @@ KString KFindTemporaryDirectory(std::string_view owner) {
     char folder[PATH_MAX], name[64];
     if (GetTempPath(sizeof(folder), folder) == 0)
         return KString();
-    std::snprintf(name, sizeof(name), "oza-%u-%zx", geteuid(), std::hash<std::string_view>()(owner));
-    const KString path = KString(folder) + name;
+    std::snprintf(name, sizeof(name), "%zx", std::hash<std::string_view>()(owner));
+    const KString path = KString(folder) + GetTemporaryPrefix() + name;
     mkdir(path, 0700);
     return IsPrivateDirectory(path) ? path : KMakeTemporaryDirectory();
+}
+
+bool KIsInOwnTemporaryDirectory(const char* path) {
+    return KString(path).Find("/" + GetTemporaryPrefix()) >= 0;
 }
 
 bool KDirectoryRename(const char* from, const char* to) { return std::rename(from, to) == 0; }

@@ -63,6 +63,10 @@ KString KMakeTemporaryDirectory();
 /// programs too. Where it is a link, somebody else's or open to others, a new one serves.
 KString KFindTemporaryDirectory(std::string_view owner);
 
+/// Whether a path leads through a directory that one of these two made for this user, wherever the temporary
+/// one was then. What lies there may soon be gone.
+bool KIsInOwnTemporaryDirectory(const char* path);
+
 bool KDirectoryRename(const char* from, const char* to);
 
 /// Removes the directory and its files, and its subdirectories when recursive is set; without that they stay,

@@ -173,7 +173,18 @@ bool KCopyFile(const char* destination, const char* source) {
     }
 
     to.Close();
-    return !from.GetError() && !to.GetError() && replacement.Finish() && copiedAny;
+    return !from.GetError() && !to.GetError() && replacement.FinishAtOnce() && copiedAny;
+}
+
+kNaming KGiveFreeName(const char* fresh, const char* path) {
+    // Renaming would replace what somebody else has put there; a link never does.
+    if (link(fresh, path) == 0)
+        return kNamed;
+    // Some disks have no links.
+    struct stat facts;
+    if (errno == EEXIST || lstat(path, &facts) == 0)
+        return kNameTaken;
+    return KFile::Rename(fresh, path) == 0 ? kNamed : kNamingFailed;
 }
 
 char* KFgets(char* buffer, int size, std::FILE* file) {

@@ -140,8 +140,15 @@ bool FileIsProtected(const char* path);
 
 /// Replaces the destination by a copy of the source. False unless every byte arrived, and the destination is
 /// then as it was; false also for an empty source. A file copied onto itself stays as it is, and the answer
-/// is true.
+/// is true. It doesn't wait for the disk, as the source is still there.
 bool KCopyFile(const char* destination, const char* source);
+
+/// What becomes of a file that is to have a free name: another program may take that meanwhile.
+enum kNaming { kNamingFailed, kNamed, kNameTaken };
+
+/// Gives a complete file another name on the same disk, and replaces nothing there. It may keep the old one,
+/// too, until that is removed.
+kNaming KGiveFreeName(const char* fresh, const char* path);
 
 /// As fgets, but a line may end with LF, CR LF or a lone CR. The line end stays in the buffer as it was.
 char* KFgets(char* buffer, int size, std::FILE* file);

@@ -27,7 +27,10 @@ bool WaitForDisk(const char* path) {
     // To open a device may do something to it.
     if (!FileIsRegular(path))
         return true;
-    const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+    // File servers may refuse this for a file that is open for reading only, but it may be read-only.
+    int descriptor = open(path, O_WRONLY | O_CLOEXEC);
+    if (descriptor < 0)
+        descriptor = open(path, O_RDONLY | O_CLOEXEC);
     if (descriptor < 0)
         return false;
     const int reason = WaitForDisk(descriptor) ? 0 : errno;

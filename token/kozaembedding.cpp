@@ -56,33 +56,19 @@ int OpenSource(KFile& file, const char* path) {
 
 constexpr int kBlockSize = 64 * 1024;
 
-/// What becomes of a file that is to have a free name: another program may take that meanwhile.
-enum EWriting { eFailed, eWritten, eTaken };
-
-/// Gives a complete file its name.
-EWriting SetName(const char* fresh, const char* path) {
-    // Renaming would replace what somebody else has put there; a link never does.
-    if (link(fresh, path) == 0)
-        return eWritten;
-    if (errno == EEXIST)
-        return eTaken;
-    // Some disks have no links.
-    return KFile::Rename(fresh, path) == 0 ? eWritten : eFailed;
-}
-
 /// Makes a file of a name that is free; after a failure there is none.
-EWriting WriteContent(const char* path, std::string_view content) {
+kNaming WriteContent(const char* path, std::string_view content) {
     // Where nobody may write, the temporary file would lie elsewhere.
     const KString folder = ExtractDirectoryFromFilePath(path);
     if (access(folder, W_OK) != 0)
-        return eFailed;
+        return kNamingFailed;
     const KString fresh = GetTempName(folder, ".oza-");
     KFile file;
     if (!file.Open(fresh, "wbx"))
-        return eFailed;
+        return kNamingFailed;
     file.Write(content.data(), static_cast<unsigned int>(content.size()));
     file.Close();
-    const EWriting result = file.GetError() == 0 ? SetName(fresh, path) : eFailed;
+    const kNaming result = file.GetError() == 0 ? KGiveFreeName(fresh, path) : kNamingFailed;
     KFile::Remove(fresh);
     return result;
 }
@@ -235,9 +221,9 @@ KString KOza::StoreInFolder(const KString& folder, const KString& name, std::str
             if (errno == ENOTDIR && KDirectoryExist(start))
                 continue;
             KDir().Create(place);
-            const EWriting result = WriteContent(path, content);
-            written = result == eWritten;
-            if (result != eTaken)
+            const kNaming result = WriteContent(path, content);
+            written = result == kNamed;
+            if (result != kNameTaken)
                 return written ? path : KString();
         }
         if (KHasContent(path, content))

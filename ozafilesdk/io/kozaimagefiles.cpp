@@ -88,8 +88,16 @@ bool IsImageFile(const char* path) {
 
 // Copies.
 
+/// Copies an image to a name that is free. Whoever looks there finds the whole copy or none.
+static kNaming CopyToFreeName(const char* path, const char* copy) {
+    const KString fresh = GetTempName(ExtractDirectoryFromFilePath(copy), ".oza-");
+    const kNaming result = KCopyFile(fresh, path) ? KGiveFreeName(fresh, copy) : kNamingFailed;
+    KFile::Remove(fresh);
+    return result;
+}
+
 void KOzaImageCopies::Begin(const char* fileName, int longestName) {
-    mFolder = ExtractDirectoryFromFilePath(fileName);
+    mFolder = ExtractDirectoryFromFilePath(KFullPath(fileName));
     mLongestName = longestName;
     mNames.clear();
     mNumbers.clear();
@@ -107,7 +115,8 @@ KString KOzaImageCopies::GetName(const char* path) {
 
 bool KOzaImageCopies::IsTaken(const KString& name) const { return mTakenNames.contains(name.Lower()); }
 
-/// A name that no other image has. No file has it either, unless that is a copy, or the image is missing.
+/// A name that no other image has, and a copy of the image there. When none can be made, no file has the
+/// name; that of a missing image may belong to any.
 KString KOzaImageCopies::FindName(const char* path) {
     const std::size_t mark = IsImageFile(path) ? KGetContentMark(path) : 0;
     // Short names lose a letter for each digit, so thousands of images may come to the same ones.
@@ -146,8 +155,10 @@ int KOzaImageCopies::FindNumber(const char* path, std::size_t mark, int first, i
         struct stat facts;
         if (IsTaken(name))
             continue;
-        // A link that leads nowhere has its name, too.
-        if (lstat(copy, &facts) != 0 || isCopy(name))
+        // A link that leads nowhere has its name, too. After a failure, the next number would do no better.
+        if (lstat(copy, &facts) != 0 && CopyToFreeName(path, copy) != kNameTaken)
+            return numbers.Next;
+        if (isCopy(name))
             return numbers.Next;
         numbers.Passed.emplace(KGetContentMark(copy), numbers.Next);
     }
@@ -174,8 +185,6 @@ bool KOzaImageCopies::Copy(const char* path, KString& message) {
         message = message + "\"" + path + "\" is not copied, as it is no image.\n";
         return false;
     }
-    if (isThere && KCopyFile(copy, path))
-        return true;
     message = message + (isThere ? "Error writing texture file \"" : "Unable to locate texture file \"") +
               (isThere ? copy.ToChars() : path) + "\".\n";
     return false;

@@ -30,11 +30,12 @@ public:
     /// stay that short with a number, too.
     void Begin(const char* fileName, int longestName = 0);
 
-    /// What the file shall call the image: the name of its copy.
+    /// What the file shall call the image: the name of its copy, which the first call makes. Until then,
+    /// another program may take the name.
     KString GetName(const char* path);
 
-    /// Copies the image, unless its copy is there. Of an image that is missing, whatever has its name counts
-    /// as the copy. False when there is none afterwards; the message then gets a line that tells why.
+    /// The same, for what it tells: false when there is no copy, and the message then gets a line that says
+    /// why. Of an image that is missing, whatever has its name counts as the copy.
     bool Copy(const char* path, KString& message);
 
 private:

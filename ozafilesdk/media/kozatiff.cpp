@@ -166,7 +166,7 @@ bool WriteToTif(KString fileName, bool compress, ImageConverterBuffer& buffer) {
         return false;
     KFileReplacement replacement;
     return !FileIsReadOnly(fileName) && replacement.Begin(fileName) &&
-           WriteFile(replacement.GetPath(), compress, buffer) && replacement.Finish();
+           WriteFile(replacement.GetPath(), compress, buffer) && replacement.FinishAtOnce();
 }
 
 bool IsCompressedTif(KString fileName) {

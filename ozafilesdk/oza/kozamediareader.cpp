@@ -113,13 +113,14 @@ KString ConvertBack(const KOzaSdkManager& manager, const KString& extracted, con
     buffer.SetOriginalFormat(false);
     buffer.SetOriginalFileName(originalName);
 
-    // It bears the name of the original, but is a TIFF file.
+    // It shall bear the name of the original, but is a TIFF file.
     KString name = extracted;
-    if (!TestFileExtension(name, "tif") && !TestFileExtension(name, "tiff")) {
-        name = ChangeFileExtension(extracted, ".tif");
-        if (KFile::Rename(extracted, name) != 0)
-            return extracted;
-    }
+    if (!IsPathHidden(originalName))
+        name = MakeFullPath(ExtractDirectory(extracted), ExtractFileName(originalName, true));
+    if (!TestFileExtension(name, "tif") && !TestFileExtension(name, "tiff"))
+        name = ChangeFileExtension(name, ".tif");
+    if (KFile::Rename(extracted, name) != 0)
+        return extracted;
     for (int i = 0; i < manager.GetKOzaImageConverterCount(); ++i) {
         KString restored = name;
         if (manager.GetKOzaImageConverter(i)->Convert(KOzaImageConverter::kAfterExtracting, restored, buffer))

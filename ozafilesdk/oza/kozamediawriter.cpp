@@ -1,3 +1,4 @@
+#include "kbaselib/kdir.h"
 #include "kbaselib/kfile.h"
 #include "kbaselib/kname.h"
 #include "kbaselib/kpath.h"
@@ -173,7 +174,9 @@ public:
     MediaFile(KOzaWriteContext& context, ConvertedImages& converted, const KString& name,
               const KString& relativeName)
         : mContext(context), mFile(context.File), mName(name), mOriginalName(name) {
-        mIsEmbedded = context.Options.GetOption(KStreamOptionsOza::kEmbedMedia) && mFile.IsBinary();
+        // What was extracted into a temporary folder may have no other copy that lasts.
+        mIsEmbedded = mFile.IsBinary() && (context.Options.GetOption(KStreamOptionsOza::kEmbedMedia) ||
+                                           KIsInOwnTemporaryDirectory(name));
         if (mIsEmbedded)
             mName = converted.Get(name);
         mRelativeName = GetRelativeImageName(mFile, mName, relativeName);

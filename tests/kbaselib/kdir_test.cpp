@@ -51,6 +51,19 @@ TEST(KDir, DeletesDirectoriesButNoFiles) {
     EXPECT_FALSE(KDirectoryExist(path.c_str()));
 }
 
+/// People and tests work in the temporary directory, too.
+TEST(KDir, KnowsItsOwnTemporaryDirectories) {
+    for (const KString& path : {KMakeTemporaryDirectory(), KFindTemporaryDirectory("scene")}) {
+        EXPECT_TRUE(KIsInOwnTemporaryDirectory(path + "/1/wood.png")) << path;
+        EXPECT_EQ(KDir().Delete(path), 0);
+    }
+    const KString user = std::to_string(geteuid()).c_str();
+    EXPECT_TRUE(KIsInOwnTemporaryDirectory("/gone/oza-" + user + "-1/wood.png"));
+    for (const KString& path : {KString("/tmp/wood.png"), KString("/tmp/oza-maps/wood.png"),
+                                "/tmp/oza-" + user + "7-1/wood.png", "/tmp/my-oza-" + user + "-1/wood.png"})
+        EXPECT_FALSE(KIsInOwnTemporaryDirectory(path)) << path;
+}
+
 TEST(KDir, RemovesATreeAndNothingOutsideIt) {
     const ScratchDirectory scratch;
     const std::string tree = scratch / "tree";

@@ -5,6 +5,7 @@
 #include "tests/kbaselib/scratchdirectory.h"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,10 +14,13 @@ using namespace ozaplugins_200602_KBaselib;
 
 /// What the disk answers those who wait for it; 0 when all is well.
 static int sDiskError = 0;
+/// Some file servers let only those wait who may write.
+static bool sRefusesReaders = true;
 
-extern "C" int fsync(int) {
-    errno = sDiskError;
-    return sDiskError == 0 ? 0 : -1;
+extern "C" int fsync(int descriptor) {
+    const bool isReader = (fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    errno = isReader && sRefusesReaders ? EACCES : sDiskError;
+    return errno == 0 ? 0 : -1;
 }
 
 namespace {
@@ -83,11 +87,37 @@ TEST(KFileReplacement, WaitsForTheDiskFirst) {
         scratch.Write("fresh", "new");
         EXPECT_EQ(KFileReplacement::Replace(name.c_str(), (scratch / "fresh").c_str()), isSafe);
         EXPECT_EQ(scratch.Read("file"), isSafe ? "new" : "old");
+        // A copy can be made again.
+        EXPECT_TRUE(KCopyFile((scratch / "copy").c_str(), name.c_str()));
         // Programs write their settings one by one.
         EXPECT_TRUE(KConfigFile("settings", scratch.GetPath().c_str())
                         .Set("S", "k", std::to_string(error).c_str(), nullptr));
     }
     sDiskError = 0;
+}
+
+TEST(KFileReplacement, AReadOnlyFileTakesThePlaceToo) {
+    constexpr uid_t kNobody = 65534;
+    const ScratchDirectory scratch;
+    const std::string name = scratch / "file", fresh = scratch / "fresh";
+    scratch.Write("file", "old");
+    scratch.Write("fresh", "new");
+    chmod(fresh.c_str(), 0444);
+
+    // Root may write to any file.
+    const bool isRoot = geteuid() == 0;
+    for (const std::string& path : {scratch.GetPath(), name, fresh})
+        ASSERT_TRUE(!isRoot || chown(path.c_str(), kNobody, kNobody) == 0);
+    ASSERT_TRUE(!isRoot || seteuid(kNobody) == 0);
+    const bool isReachable = euidaccess(name.c_str(), W_OK) == 0;
+    sRefusesReaders = false;
+    const bool isReplaced = KFileReplacement::Replace(name.c_str(), fresh.c_str());
+    sRefusesReaders = true;
+    ASSERT_TRUE(!isRoot || seteuid(0) == 0);
+    if (!isReachable)
+        GTEST_SKIP() << "The temporary folder is root's own.";
+    EXPECT_TRUE(isReplaced);
+    EXPECT_EQ(scratch.Read("file"), "new");
 }
 
 TEST(KFileReplacement, KeepsRightsAndOwner) {

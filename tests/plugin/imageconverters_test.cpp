@@ -5,10 +5,7 @@
 #include "tests/kbaselib/limitedmemory.h"
 #include "tests/plugin/export/exportscene.h"
 
-#include <gmock/gmock.h>
-
 using namespace ozaplugins_200602;
-using testing::EndsWith;
 
 namespace {
 
@@ -37,24 +34,44 @@ protected:
 
 } // namespace
 
-TEST_F(ImageConvertersTest, AnImageComesBackInItsOwnFormat) {
+TEST_F(ImageConvertersTest, AnImageComesBackUnderItsName) {
     MakeSheet("sheet");
     MakeShader("Wooden", {"sheet"});
     const std::string texture = Run("shadingNode -at file").at(0);
-    Run("setAttr " + texture + ".fileTextureName -type \"string\" \"" + bmp.string() + "\"; connectAttr " +
-        texture + ".outColor Wooden.color");
+    Run("connectAttr " + texture + ".outColor Wooden.color");
     Set(Params::kExportEmbedTextures, true);
     Set(Params::kExportConvert_2Tiff, true);
-    Export();
-    MImage original = ReadImage(bmp);
-    std::filesystem::remove(bmp);
-
     OzaTavoRegisterImageConverters(reader);
-    const KOzaMesh& mesh = *Load().GetRootNode()->FindChild("sheet")->GetMesh();
-    const std::string name = mesh.GT(0)->GetFileName();
-    EXPECT_THAT(name, EndsWith("/wood.bmp"));
-    MImage restored = ReadImage(name);
-    EXPECT_TRUE(std::equal(original.pixels(), original.pixels() + 24, restored.pixels()));
+    MImage original = ReadImage(bmp);
+
+    // The host writes no TGA files. Names that are hidden, or only an extension, are no names.
+    const std::filesystem::path folder = directory / "a.ozm";
+    const struct {
+        std::string Original, Restored;
+    } cases[] = {{"wood.bmp", "wood.bmp"},
+                 {"wood.tga", "wood.tif"},
+                 {"wood.tif", "wood.tif"},
+                 {"wood.tiff", "wood.tiff"},
+                 {".tga", ""}};
+    for (const auto& [name, restoredName] : cases) {
+        SCOPED_TRACE(name);
+        std::filesystem::create_directory(directory / "maps");
+        std::filesystem::path image = directory / "maps" / name;
+        std::filesystem::copy_file(image.extension().string().starts_with(".tif") ? tif : bmp, image);
+        // Later rounds begin with what the last one brought.
+        for (int round = 0; round < 3; ++round) {
+            Run("setAttr " + texture + ".fileTextureName -type \"string\" \"" + image.string() + "\"");
+            Export();
+            std::filesystem::remove_all(directory / "maps");
+            image = Load().GetRootNode()->FindChild("sheet")->GetMesh()->GT(0)->GetFileName();
+            EXPECT_TRUE(restoredName.empty() || image.filename() == restoredName) << image;
+            EXPECT_EQ(image.parent_path(), folder);
+            MImage restored = ReadImage(image);
+            EXPECT_TRUE(std::equal(original.pixels(), original.pixels() + 24, restored.pixels()));
+        }
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+        std::filesystem::remove_all(folder);
+    }
 }
 
 TEST_F(ImageConvertersTest, WhatIsNotConvertedIsEmbeddedAsItIs) {

@@ -4,7 +4,24 @@
 #include "tests/kbaselib/scratchdirectory.h"
 #include "tests/token/projectfolder.h"
 
+#include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
+#include <functional>
+#include <unistd.h>
+#include <utility>
+
+/// What another program does right before a file gets its name.
+static std::function<void()> sMeanwhile;
+/// What disks without links answer.
+static int sLinkError = 0;
+
+extern "C" int link(const char* from, const char* to) noexcept {
+    if (const auto meanwhile = std::exchange(sMeanwhile, nullptr))
+        meanwhile();
+    errno = sLinkError;
+    return sLinkError == 0 ? linkat(AT_FDCWD, from, AT_FDCWD, to, 0) : -1;
+}
 
 namespace ozaplugins_200602 {
 namespace {
@@ -124,6 +141,40 @@ TEST_F(KOzaImageCopiesTest, WritesOverNothingAndThroughNoLink) {
     EXPECT_EQ(Export({{"oak/concrete.png", "newer"}}, 12).front(), "concre10.png");
 }
 
+/// Two programs export into one folder.
+TEST_F(KOzaImageCopiesTest, AnotherProgramMayTakeANameFirst) {
+    for (const int linkError : {0, EPERM}) {
+        for (const auto& [content, name] :
+             {std::pair("theirs", "wood1.png"), std::pair("ours", "wood.png")}) {
+            sLinkError = linkError;
+            sMeanwhile = [&] { mFolder.Write("out/wood.png", content); };
+            EXPECT_EQ(Export({{"oak/wood.png", "ours"}}).front(), name) << linkError;
+            EXPECT_FALSE(sMeanwhile);
+            EXPECT_EQ(mFolder.Read("out/wood.png"), content);
+            std::filesystem::remove(mFolder / "out/wood.png");
+            std::filesystem::remove(mFolder / "out/wood1.png");
+            EXPECT_TRUE(std::filesystem::is_empty(mFolder / "out"));
+        }
+        EXPECT_EQ(Export({{"oak/wood.png", "ours"}}).front(), "wood.png") << linkError;
+        std::filesystem::remove(mFolder / "out/wood.png");
+    }
+    sLinkError = 0;
+}
+
+/// The temporary folder may be on another disk, so no copy can come from there.
+TEST_F(KOzaImageCopiesTest, AFileWithoutAFolderHasItsCopiesBesideIt) {
+    const TemporaryFolder temporary(mFolder / "tmp");
+    std::filesystem::remove(mFolder / "tmp");
+    mFolder.Write("oak/wood.png", "wood");
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(mFolder / "out");
+    KOzaImageCopies copies;
+    copies.Begin("chair.obj");
+    EXPECT_TRUE(copies.Copy((mFolder / "oak/wood.png").c_str(), mMessage)) << mMessage;
+    std::filesystem::current_path(before);
+    EXPECT_EQ(mFolder.Read("out/wood.png"), "wood");
+}
+
 TEST_F(KOzaImageCopiesTest, TellsWhatIsNotCopied) {
     const std::string missing = mFolder / "none.png", secret = mFolder / "key",
                       full = mFolder / "oak/sand.png";
@@ -138,7 +189,7 @@ TEST_F(KOzaImageCopiesTest, TellsWhatIsNotCopied) {
     EXPECT_EQ(std::string(mMessage), "Error writing texture file \"" + copy +
                                          "\".\nUnable to locate texture file \"" + missing + "\".\n\"" +
                                          secret + "\" is not copied, as it is no image.\n");
-    EXPECT_FALSE(std::filesystem::exists(mFolder / "out/key"));
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder / "out"));
 }
 
 } // namespace

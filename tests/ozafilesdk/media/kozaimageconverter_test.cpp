@@ -20,6 +20,13 @@
 using namespace ozaplugins_200602;
 using namespace ozaplugins_200602_KBaselib;
 
+static int sWaits = 0;
+
+extern "C" int fsync(int) {
+    ++sWaits;
+    return 0;
+}
+
 namespace {
 
 std::vector<unsigned char> Count(std::size_t size) {
@@ -94,6 +101,7 @@ TEST_F(TiffTest, ImagesComeBackAsTheyWereWritten) {
         SCOPED_TRACE(testing::Message() << test.ColorMode << ' ' << int(test.BytesPerPixel) << test.Compress);
         ImageConverterBuffer written, read;
         Fill(written, 3, 2, test.ColorMode, test.BytesPerPixel);
+        sWaits = 0;
         ASSERT_TRUE(WriteToTif(mPath.c_str(), test.Compress, written));
         EXPECT_EQ(IsCompressedTif(mPath.c_str()), test.Compress);
         ExpectTags(test.ColorMode == 0 ? PHOTOMETRIC_RGB : PHOTOMETRIC_YCBCR, test.BytesPerPixel == 4);
@@ -103,6 +111,8 @@ TEST_F(TiffTest, ImagesComeBackAsTheyWereWritten) {
         EXPECT_EQ(GetPixels(read), GetPixels(written));
         EXPECT_FALSE(FileExist(mPath.c_str()));
     }
+    // Waiting for the disk would take seconds for a scene's images, and their originals are still there.
+    EXPECT_EQ(sWaits, 0);
 }
 
 TEST_F(TiffTest, SharedChromaIsSpreadOverItsPixels) {

@@ -238,6 +238,37 @@ TEST_F(MediaFiles, AreConvertedAndRestoredOneByOne) {
     }
 }
 
+/// A scene is opened where nobody may write beside it, and saved elsewhere.
+TEST_F(MediaFiles, OutliveTheTemporaryFolder) {
+    const std::string temporary = mFolder / "tmp";
+    for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
+        for (const char* name : {"wood.png", "leaf.png"})
+            mFolder.Write(name, name);
+        mFile = mFolder / "scene.oza";
+        SaveWithMedia(
+            CreateScene({CreateTexture("Wood", mFolder / "wood.png"), CreateTexture("Leaf", "/gone/leaf")}),
+            format);
+        mFolder.Write("scene.ozm", "a file");
+        KOzaScene* loaded = mManager->CreateKOzaScene();
+        {
+            const TemporaryFolder place(temporary);
+            ASSERT_TRUE(Load(*loaded));
+        }
+        // What else is there belongs to somebody.
+        mFolder.Write("tmp/leaf.png", "leaf");
+        GetTexture(*loaded, 1).SetFileName((temporary + "/leaf.png").c_str());
+        mFile = mFolder / "copy.oza";
+        ASSERT_TRUE(Save(*loaded, format));
+
+        std::filesystem::remove_all(temporary);
+        loaded = mManager->CreateKOzaScene();
+        ASSERT_TRUE(Load(*loaded));
+        EXPECT_EQ(ReadFile(GetTexture(*loaded, 0).GetFileName()), "wood.png");
+        EXPECT_FALSE(FileExist(GetTexture(*loaded, 1).GetFileName()));
+        std::filesystem::remove_all(mFolder / "copy.ozm");
+    }
+}
+
 TEST_F(MediaFiles, ThatCannotBeEmbeddedAreNamed) {
     for (const auto format : {KOzaExporter::eOZABinary, KOzaExporter::eOZA5Binary}) {
         KOzaScene& scene =
