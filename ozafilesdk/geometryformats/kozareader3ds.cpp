@@ -160,6 +160,9 @@ bool KOzaReader3DS::ImportScene(KOzaScene& scene) {
         root = reference;
     }
     ImportHierarchy(*root);
+    // The take begins with a new reserve, and would go on with nodes that lack something.
+    if (OzaSdkIsMemoryLow())
+        return false;
     ImportTake(scene);
     return true;
 }

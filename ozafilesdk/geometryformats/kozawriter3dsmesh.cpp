@@ -114,19 +114,16 @@ private:
     KOzaVector2 mMin, mMax;
 };
 
-/// Whether three corners of a polygon all have the normal of the plane between them.
-bool IsFlat(const KOzaMesh& mesh, int polygon, const int (&positions)[3]) {
+/// Whether three corners of a polygon all have the normal of the whole polygon.
+bool IsFlat(const KOzaMesh& mesh, int polygon, const int (&positions)[3], const KOzaVector4& polygonNormal) {
+    // Text files have normals of some four digits. With much more room, slightly curved ground would count.
+    constexpr double kTolerance = 1e-4;
     const auto* normals = mesh.FindElement<KOzaLayerElementNormal>(0);
     if (!normals)
         return false;
-    const auto getPoint = [&](int corner) {
-        return mesh.GetControlPoints()[mesh.GetPolygonVertex(polygon, positions[corner])];
-    };
-    KOzaVector4 plane = (getPoint(2) - getPoint(1)).CrossProduct(getPoint(0) - getPoint(1));
-    plane.Normalize();
     return std::ranges::all_of(positions, [&](int position) {
         const int index = normals->FindCornerValue(mesh.GetCorner(polygon, position));
-        return index >= 0 && normals->mDirectArray[index] == plane;
+        return index >= 0 && normals->mDirectArray[index].Distance(polygonNormal) <= kTolerance;
     });
 }
 
@@ -164,13 +161,17 @@ public:
     void Add(int polygon, const KSdkVector<int>& vertices, const KFaceLook3ds& look) {
         constexpr std::uint16_t kAllEdges = FaceABVisable3ds | FaceBCVisable3ds | FaceCAVisable3ds;
         mMesh.GetPolygonPoints(polygon, mPoints);
+        KOzaVector4 normal =
+            GetPolygonNormal(mMesh.GetPolygonSize(polygon), [&](int i) { return mPoints[i]; });
+        normal.Normalize();
         const KSdkVector<int>& corners = mSplitter.Split(mPoints);
         for (auto corner = corners.begin(); corner != corners.end(); corner += 3) {
             const int triangle[] = {corner[0], corner[1], corner[2]};
             const auto getVertex = [&](int i) { return static_cast<std::uint16_t>(vertices[triangle[i]]); };
             Looks[look].push_back(static_cast<std::uint16_t>(Faces.size()));
             Faces.push_back({getVertex(0), getVertex(1), getVertex(2), kAllEdges});
-            SmoothGroups.push_back(IsFlat(mMesh, polygon, triangle) ? TakeFlatGroup(polygon, triangle) : 1);
+            const bool isFlat = IsFlat(mMesh, polygon, triangle, normal);
+            SmoothGroups.push_back(isFlat ? TakeFlatGroup(polygon, triangle) : 1);
         }
     }
 

@@ -126,9 +126,16 @@ bool KOzaFileMotionAnalysisTrc::ReadUnits(double& scaleFactor) {
 }
 
 bool KOzaFileMotionAnalysisTrc::ReadAnimationHeader(KSdkVector<KString>& names, bool) {
-    if (!NextLine() || !ReadWord("Frame#") || !ReadWord("Time"))
+    if (!NextLine() || !ReadWord("Frame#"))
+        return false;
+    // Words are read without the empty fields between them.
+    const KSdkVector<int> markers = FindNamedMarkers(names.size());
+    if (!ReadWord("Time"))
         return false;
     const int namedCount = ReadNames(names);
+    if (namedCount == static_cast<int>(markers.size()))
+        for (int i = namedCount - 1; i >= 0; --i)
+            std::swap(names[i], names[markers[i]]);
     for (std::size_t i = 0; i < names.size(); ++i) {
         KString& name = names[i];
         std::replace(name.Buffer(), name.Buffer() + name.GetLen(), ' ', '_');
@@ -136,6 +143,23 @@ bool KOzaFileMotionAnalysisTrc::ReadAnimationHeader(KSdkVector<KString>& names, 
             name = KString("*Unnamed_") + static_cast<int>(i + 1);
     }
     return ReadColumns() >= 3 * namedCount;
+}
+
+/// The markers that the names behind "Time" belong to, when each of them stands above the first of a marker's
+/// three columns. Empty otherwise, as some programs write names without regard to the columns.
+KSdkVector<int> KOzaFileMotionAnalysisTrc::FindNamedMarkers(std::size_t markerCount) const {
+    KSdkVector<int> markers;
+    const char* field = std::strchr(GetRestOfLine(), '\t');
+    for (std::size_t column = 0; field; ++column) {
+        ++field;
+        const bool hasName = !std::strchr("\t", field[std::strspn(field, " \r")]);
+        if (hasName && (column % 3 != 0 || column / 3 >= markerCount))
+            return {};
+        if (hasName)
+            markers.push_back(static_cast<int>(column / 3));
+        field = std::strchr(field, '\t');
+    }
+    return markers;
 }
 
 /// Goes on to the line of the columns, and answers how many names stand before it.

@@ -26,6 +26,7 @@ public:
 
 private:
     bool ReadUnits(double& scaleFactor);
+    KSdkVector<int> FindNamedMarkers(std::size_t markerCount) const;
     int ReadNames(KSdkVector<KString>& names);
     bool ReadName(KString& name);
     bool IsAtColumns() const;

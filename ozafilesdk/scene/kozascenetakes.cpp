@@ -48,9 +48,10 @@ bool KOzaScene::ChangeTakes(const char* name, const char* message, Operation ope
 }
 
 bool KOzaScene::CreateTake(const char* name) {
+    const KSdkReserve reserve;
     return ChangeTakes(name, "At least one node, texture or material already has a take called ",
                        [](KOzaTakeNodeContainer& object, const char* take) {
-                           return object.CreateTakeNode(take) != nullptr;
+                           return !OzaSdkIsMemoryLow() && object.CreateTakeNode(take) != nullptr;
                        });
 }
 

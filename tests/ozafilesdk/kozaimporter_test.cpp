@@ -513,6 +513,50 @@ TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {
     EXPECT_TRUE(mImporter->Import(*scene));
 }
 
+TEST_F(FrontEndTest, ImportsOfAllFormatsEndWithTheMemory) {
+    // So many that each step of an import needs more than what is held back for single objects.
+    KOzaNode* root = mScene->GetRootNode();
+    for (int i = 0; i < 3000; ++i) {
+        KOzaMesh* mesh = mManager->CreateKOzaMesh();
+        mesh->InitControlPoints(3);
+        mesh->GetControlPoints()[1].Set(1, 0, 0, 1);
+        mesh->GetControlPoints()[2].Set(0, 1, 0, 1);
+        mesh->InitMaterialIndices(KOzaLayerElement::eAllSame);
+        mesh->AM(mManager->CreateKOzaMaterial(KString("Skin") + i));
+        mesh->BeginPolygon(0, -1, -1);
+        for (int point = 0; point < 3; ++point)
+            mesh->AddPolygon(point, -1);
+        KOzaNode* node = mManager->CreateKOzaNode(KString("Leg") + i);
+        node->SetNodeAttribute(mesh);
+        root->AddChild(node);
+    }
+
+    const std::pair<const char*, Exporter::EFileFormat> formats[] = {
+        {"scene.oza", Exporter::eOZABinary}, {"scene5.oza", Exporter::eOZA5Binary},
+        {"scene.dxf", Exporter::eDxf},       {"scene.3ds", Exporter::e3ds},
+        {"scene.obj", Exporter::eObj},       {"scene.dae", Exporter::eCollada},
+    };
+    for (const auto& [name, format] : formats) {
+        ASSERT_TRUE(Export(name, format)) << name;
+        std::size_t needed = 0;
+        for (const int percent : {100, 90, 80, 65, 50, 35, 20, 10}) {
+            SCOPED_TRACE(std::string(name) + " with " + std::to_string(percent) + " %");
+            KOzaScene* scene = mManager->CreateKOzaScene();
+            mImporter->Initialize(GetPath(name).c_str());
+            const LimitedMemory memory;
+            const std::size_t before = LimitedMemory::LeastBytesLeft = LimitedMemory::BytesLeft;
+            if (needed > 0)
+                LimitedMemory::BytesLeft = needed / 100 * percent;
+            EXPECT_EQ(mImporter->Import(*scene), percent == 100);
+            EXPECT_EQ(scene->GetRootNode()->GetChildCount() > 0, percent == 100);
+            if (needed == 0)
+                needed = before - LimitedMemory::LeastBytesLeft;
+            LimitedMemory::BytesLeft = before;
+            mManager->DestroyKOzaScene(scene, true);
+        }
+    }
+}
+
 /// Does the work once, and again with so little memory that it ends amid what comes last: what is held back
 /// for single objects would not be enough for the rest.
 template <typename Work> void ExpectToEndWithoutMemory(Work work) {

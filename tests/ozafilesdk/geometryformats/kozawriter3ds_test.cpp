@@ -278,38 +278,46 @@ TEST_F(Writer3DSTest, WhatDoesNotFitIsToldAndLeftOut) {
 
 TEST_F(Writer3DSTest, HardEdgesStayHardWhereverFacesMeet) {
     // A crumpled sheet, of which each triangle has a direction of its own, and is 30 ahead of the one below
-    // it.
+    // it. As bent squares, both halves of each have its direction.
     constexpr int kSize = 15;
-    KOzaMesh* sheet = mManager->CreateKOzaMesh();
-    sheet->InitControlPoints((kSize + 1) * (kSize + 1));
-    for (int i = 0; i < sheet->GetControlPointsCount(); ++i)
-        sheet->GetControlPoints()[i].Set(i % (kSize + 1), i / (kSize + 1), i * i % 11 * 0.1, 1);
-    for (int i = 0; i < kSize * kSize; ++i) {
-        const int first = i / kSize * (kSize + 1) + i % kSize;
-        for (const int second : {first + 1, first + kSize + 2}) {
-            sheet->BeginPolygon(-1, -1, -1);
-            for (const int point :
-                 {first, second, second == first + 1 ? first + kSize + 2 : first + kSize + 1})
-                sheet->AddPolygon(point, -1);
+    for (const int cornerCount : {3, 4}) {
+        KOzaMesh* sheet = mManager->CreateKOzaMesh();
+        sheet->InitControlPoints((kSize + 1) * (kSize + 1));
+        for (int i = 0; i < sheet->GetControlPointsCount(); ++i)
+            sheet->GetControlPoints()[i].Set(i % (kSize + 1), i / (kSize + 1), i * i % 11 * 0.1, 1);
+        for (int i = 0; i < kSize * kSize; ++i) {
+            const int first = i / kSize * (kSize + 1) + i % kSize;
+            const int others[] = {first + 1, first + kSize + 2, first + kSize + 1};
+            for (int start = 0; start + cornerCount <= 4; ++start) {
+                sheet->BeginPolygon(-1, -1, -1);
+                sheet->AddPolygon(first, -1);
+                for (int k = 0; k < cornerCount - 1; ++k)
+                    sheet->AddPolygon(others[start + k], -1);
+            }
         }
-    }
-    KArrayTemplate<KOzaVector4> normals;
-    KSdkVector<KOzaVector4> points;
-    for (int i = 0; i < sheet->GetPolygonCount(); ++i) {
-        sheet->GetPolygonPoints(i, points);
-        KOzaVector4 normal = GetPolygonNormal(3, [&](int k) { return points[k]; });
-        normal.Normalize();
-        for (int k = 0; k < 3; ++k)
-            normals.Add(normal);
-    }
-    sheet->InitNormals(normals.GetCount());
-    sheet->SetNormalsMappingMode(KOzaLayerElement::eByPolygonVertex);
-    std::copy(normals.begin(), normals.end(), sheet->GetNormals());
-    AddNode("Sheet", nullptr, sheet);
 
-    // Corners that share a point are smooth there.
-    ASSERT_TRUE(Export("sheet.3ds"));
-    EXPECT_EQ(FindMesh(Import("sheet.3ds"), "Sheet").GetControlPointsCount(), normals.GetCount());
+        // Text files round their normals.
+        KArrayTemplate<KOzaVector4> normals;
+        KSdkVector<KOzaVector4> points;
+        for (int i = 0; i < sheet->GetPolygonCount(); ++i) {
+            sheet->GetPolygonPoints(i, points);
+            KOzaVector4 normal = GetPolygonNormal(cornerCount, [&](int k) { return points[k]; });
+            normal.Normalize();
+            for (int axis = 0; axis < 3; ++axis)
+                normal[axis] = std::round(normal[axis] * 1e4) / 1e4;
+            for (int k = 0; k < cornerCount; ++k)
+                normals.Add(normal);
+        }
+        sheet->InitNormals(normals.GetCount());
+        sheet->SetNormalsMappingMode(KOzaLayerElement::eByPolygonVertex);
+        std::copy(normals.begin(), normals.end(), sheet->GetNormals());
+        mScene.Clear();
+        AddNode("Sheet", nullptr, sheet);
+
+        // Corners that share a point are smooth there.
+        ASSERT_TRUE(Export("sheet.3ds"));
+        EXPECT_EQ(FindMesh(Import("sheet.3ds"), "Sheet").GetControlPointsCount(), 6 * kSize * kSize);
+    }
 }
 
 TEST_F(Writer3DSTest, AFullDiskCostsNothing) {

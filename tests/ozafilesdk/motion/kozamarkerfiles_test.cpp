@@ -103,6 +103,12 @@ TEST_F(KOzaMarkerFilesTest, HeadersMayHaveSpacesAndLackNames) {
     } cases[] = {
         {"PathFileType  4 (X/Y/Z) my walk.trc", "3", "Hip\t\t\tLeft Knee\t\t\tHead", columns, "Head"},
         {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "Hip\t\t\tKnee\t\t\t", columns, "*Unnamed_3"},
+        // A name belongs to the marker that it stands above, if all names do.
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "Hip\t\t\t \t\t\tHead\t\t\t\r", columns, "Head"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "\t\t\t\t\t\tHead", columns, "Head"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "Hip\tKnee\tHead", columns, "Head"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "Hip\t\t\t\t\t\tKnee\nHead", columns, "Head"},
+        {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "2", "Hip\t\t\t\t\t\tKnee", columns, "*Unnamed_3"},
         {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "3", "", columns, "*Unnamed_3"},
         {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "0", "", columns, "*Unnamed_3"},
         {"PathFileType\t4\t(X/Y/Z)\twalk.trc", "0", "", "\t\t\n", "*Unnamed_3"},
