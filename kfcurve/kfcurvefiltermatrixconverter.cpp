@@ -224,6 +224,8 @@ private:
         std::unique_ptr<KFCurve> Result;
         /// Those of the source and its layers, with keys for what they repeat.
         KSdkVector<const KFCurve*> Curves;
+        /// The source in the same way, also under a time warp: samples are keyed as it is.
+        const KFCurve* Keys;
         int KeyHint = 0;
     };
 
@@ -251,6 +253,7 @@ bool KFCurveFilterMatrixConverter::Animation::Find(const KFCurveNode& node) {
         for (const char* name : {"X", "Y", "Z"}) {
             member->Node = mParts[i]->FindRecursive(name);
             member->Source = member->Node ? member->Node->FCurveGet() : nullptr;
+            member->Keys = member->Source;
             if (!member->Source)
                 return false;
             member->Result.reset(KFCurveCreate());
@@ -342,10 +345,7 @@ void KFCurveFilterMatrixConverter::Animation::AddKeys(KTime time, const Transfor
         unsigned interpolation = kCurveCubic, mode = kTangeantAuto;
         const KTime sourceTime =
             member.Node->GetWarpedTime(mParts[i / kAxes]->GetWarpedTime(time, false), false);
-        // Under a time warp, there are at most those of layers.
-        const bool isWarped = member.Curves.empty() || member.Node->TimeWarpGet();
-        const KFCurve& keys = isWarped ? *member.Source : *member.Curves.front();
-        FillInterpAndTangeant(sourceTime, keys, member.KeyHint, interpolation, mode);
+        FillInterpAndTangeant(sourceTime, *member.Keys, member.KeyHint, interpolation, mode);
         if (isStepLong && interpolation == kCurveCubic)
             interpolation = kCurveLinear;
         member.Result->KeySet(member.Result->KeyGetCount(), time, static_cast<float>(GetValue(values, i)),
@@ -357,8 +357,12 @@ void KFCurveFilterMatrixConverter::Animation::SampleSteps(KSdkVector<KTime>& tim
     const KTimeSpan span(times.front(), times.back());
     KSdkVector<const KFCurve*> curves;
     for (int i = 0; i < 3 * kAxes; ++i) {
-        mMembers[i].Curves = GetCurvesInSpan(*mParts[i / kAxes], i % kAxes, span, mRepeated);
-        std::ranges::copy(mMembers[i].Curves, std::back_inserter(curves));
+        Member& member = mMembers[i];
+        member.Curves = GetCurvesInSpan(*mParts[i / kAxes], i % kAxes, span, mRepeated);
+        std::ranges::copy(member.Curves, std::back_inserter(curves));
+        // What a time warp plays tells no times, but still which samples are held.
+        const bool isWarped = member.Curves.empty() || member.Node->TimeWarpGet();
+        member.Keys = isWarped ? &GetCurveInSpan(*member.Source, span, mRepeated) : member.Curves.front();
     }
     AddStepTimes(times, curves, period);
 }

@@ -71,24 +71,27 @@ KSdkVector<KTime> FindStepTimes(std::span<const KFCurve* const> curves, KTime st
 
 } // namespace
 
+const KFCurve& GetCurveInSpan(const KFCurve& curve, const KTimeSpan& span,
+                              KSdkVector<std::unique_ptr<KFCurve>>& copies) {
+    std::unique_ptr<KFCurve> copy;
+    if (GoesOnBeyondKeys(curve))
+        copy = CopyWithExtrapolatedKeys(curve, span.GetStart(), span.GetStop());
+    if (!copy)
+        return curve;
+    copies.push_back(std::move(copy));
+    return *copies.back();
+}
+
 KSdkVector<const KFCurve*> GetCurvesInSpan(KFCurveNode& node, int value, const KTimeSpan& span,
                                            KSdkVector<std::unique_ptr<KFCurve>>& copies) {
     KSdkVector<const KFCurve*> curves;
-    const auto add = [&](const KFCurve* curve) {
-        std::unique_ptr<KFCurve> copy;
-        if (GoesOnBeyondKeys(*curve))
-            copy = CopyWithExtrapolatedKeys(*curve, span.GetStart(), span.GetStop());
-        curves.push_back(copy ? copy.get() : curve);
-        if (copy)
-            copies.push_back(std::move(copy));
-    };
     for (KFCurveNode* layer = &node; layer && !layer->TimeWarpGet(); layer = layer->LayerGet())
         for (int i = 0; i < KFCurveNode::kMaxLayeredValues; ++i) {
             KFCurveNode* part = value < 0 || i == value ? GetValueNode(*layer, i) : nullptr;
             // A node without members is its own part, and has no further layers as such.
             for (; part && !part->TimeWarpGet(); part = part == layer ? nullptr : part->LayerGet())
                 if (part->FCurveGet())
-                    add(part->FCurveGet());
+                    curves.push_back(&GetCurveInSpan(*part->FCurveGet(), span, copies));
         }
     return curves;
 }

@@ -31,9 +31,12 @@ KSdkVector<KTime> GetSampleTimes(const Source& source, KTime start, KTime stop, 
     return times;
 }
 
+/// The curve with keys for what it repeats in the span. When it gets any, it is copied.
+const KFCurve& GetCurveInSpan(const KFCurve& curve, const KTimeSpan& span,
+                              KSdkVector<std::unique_ptr<KFCurve>>& copies);
+
 /// The curves of a node, its layers and those of its members that make up one of its values, or all of them
-/// with -1. They have keys for what they repeat in the span: repeated steps are steps, too. Those that get
-/// any are copied.
+/// with -1. They have keys for what they repeat in the span: repeated steps are steps, too.
 ///
 /// What a time warp plays is left out: its keys don't tell when it steps. Without one, a value's own curve
 /// comes first.

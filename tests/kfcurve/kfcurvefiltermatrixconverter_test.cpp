@@ -490,3 +490,21 @@ TEST_F(MatrixConverter, StepsUnderATimeWarpKeepTheirFrames) {
             ExpectValues("R", {(frame + 4) / 5 * 5.0, 0, 90}, Seconds((frame + 0.25) / frameRate));
     }
 }
+
+TEST_F(MatrixConverter, RepeatedStepsUnderATimeWarpAreHeld) {
+    mFilter.SetSourceMatrix(Converter::eRotationPivot, Translation(5, 0, 0));
+    KFCurve& x = GetCurve("R/X");
+    x.KeyClear();
+    AddKeys(
+        x, {{0, 0, kCurveConstant, kConstantStandard}, {0.5, 50, kCurveConstant, kConstantStandard}, {1, 0}});
+    x.SetPostExtrapolation(kExtrapolationRepetition);
+    x.SetPostExtrapolationCount(1);
+    auto* warp = new KFCurveNode("warp", "", nullptr, 0, 0);
+    warp->FCurveSet(KFCurveCreate());
+    AddKeys(*warp->FCurveGet(), {{0, 0, kCurveLinear}, {2, 2, kCurveLinear}});
+    mNode.FindRecursive("R")->TimeWarpSet(warp);
+    EXPECT_TRUE(mFilter.Apply(mNode, true));
+    // Between the last sample of a step and the next one.
+    for (const double second : {0.5, 1.5})
+        ExpectValues("R", {0, 0, 90}, Seconds(second - 0.5 / 30));
+}
