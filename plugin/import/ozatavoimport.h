@@ -267,7 +267,7 @@ protected:
 
     void ImportAnimation(KOzaNode* root);
     void ImportAttributeAnimation(OzaTavoNode& node);
-    /// A found node that is still in the file stays as it is, rather than lose its keys, where the axes or
+    /// A found node that the file doesn't move stays as it is, rather than lose its keys, where the axes or
     /// pivots differ only because the file has none.
     void ImportTransformAnimation(OzaTavoNode& node);
     /// Values and keys alone: the transform has its pivots and order already.

@@ -127,6 +127,8 @@ TEST_F(FoundNodesTest, KeysOutliveFilesWithoutPivots) {
 
             SetVector("bone", "rotateAxis", -3, 3);
             SetVector("bone", isJoint ? "jointOrient" : "rotatePivot", -3, 3);
+            for (const char* pivot : {"rotatePivotTranslate", "scalePivot", "scalePivotTranslate"})
+                SetVector("bone", pivot, -3, 3);
             Run("setAttr bone.rotateOrder 3; setAttr bone.translateZ 6; transformLimits -ty 1 2 -ety 1 1 "
                 "bone");
             Make("transform", "slider");
@@ -148,7 +150,8 @@ TEST_F(FoundNodesTest, TheLogNamesNodesWhoseKeysGaveWay) {
             Params::UserParamsRef()->SetStringParam(Params::kExportFileVersion, version);
             tavo::GetScene().Clear();
             Make("transform", "box");
-            Key("box", "scaleX", {1, 2});
+            if (*version)
+                Key("box", "scaleX", {1, 2});
             Export();
             Run("setAttr box.rotatePivotX 2; setAttr box.rotateAxisY 0.5");
             for (const char* attribute : {"rotateX", "rotateY", "translateZ"})
