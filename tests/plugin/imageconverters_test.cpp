@@ -65,6 +65,7 @@ TEST_F(ImageConvertersTest, AnImageComesBackUnderItsName) {
             std::filesystem::remove_all(directory / "maps");
             image = Load().GetRootNode()->FindChild("sheet")->GetMesh()->GT(0)->GetFileName();
             EXPECT_TRUE(restoredName.empty() || image.filename() == restoredName) << image;
+            EXPECT_FALSE(image.filename().string().starts_with(".")) << image;
             EXPECT_EQ(image.parent_path(), folder);
             MImage restored = ReadImage(image);
             EXPECT_TRUE(std::equal(original.pixels(), original.pixels() + 24, restored.pixels()));
