@@ -114,17 +114,32 @@ private:
     KOzaVector2 mMin, mMax;
 };
 
-/// Whether three corners of a polygon all have the normal of the whole polygon.
-bool IsFlat(const KOzaMesh& mesh, int polygon, const int (&positions)[3], const KOzaVector4& polygonNormal) {
-    // Text files have normals of some four digits. With much more room, slightly curved ground would count.
-    constexpr double kTolerance = 1e-4;
+/// The corner's normal; null when it has none.
+const KOzaVector4* FindNormal(const KOzaMesh& mesh, int polygon, int position) {
     const auto* normals = mesh.FindElement<KOzaLayerElementNormal>(0);
-    if (!normals)
-        return false;
-    return std::ranges::all_of(positions, [&](int position) {
-        const int index = normals->FindCornerValue(mesh.GetCorner(polygon, position));
-        return index >= 0 && normals->mDirectArray[index].Distance(polygonNormal) <= kTolerance;
-    });
+    const int index = normals ? normals->FindCornerValue(mesh.GetCorner(polygon, position)) : -1;
+    return index >= 0 ? &normals->mDirectArray[index] : nullptr;
+}
+
+/// The control points at which corners have different normals: hard edges meet there.
+KSdkVector<char> FindHardPoints(const KOzaMesh& mesh) {
+    constexpr double kTolerance = 1e-3;
+    const auto pointCount = static_cast<std::size_t>(mesh.GetControlPointsCount());
+    KSdkVector<char> isHard(pointCount);
+    KSdkVector<const KOzaVector4*> firstNormals(pointCount);
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        for (int i = 0; i < mesh.GetPolygonSize(polygon); ++i) {
+            const auto point = static_cast<std::size_t>(mesh.GetPolygonVertex(polygon, i));
+            const KOzaVector4* normal = point < pointCount ? FindNormal(mesh, polygon, i) : nullptr;
+            if (!normal)
+                continue;
+            if (!firstNormals[point])
+                firstNormals[point] = normal;
+            else if (firstNormals[point]->Distance(*normal) > kTolerance)
+                isHard[point] = true;
+        }
+    }
+    return isHard;
 }
 
 /// The first corner of a polygon answers for all of it.
@@ -153,7 +168,7 @@ public:
     /// The faces that show the same.
     KFacesByLook3ds Looks;
 
-    explicit Triangles(const KOzaMesh& mesh) : mMesh(mesh) {
+    explicit Triangles(const KOzaMesh& mesh) : mMesh(mesh), mIsHard(FindHardPoints(mesh)) {
         mFlatGroups.resize(static_cast<std::size_t>(mesh.GetControlPointsCount()));
     }
 
@@ -170,12 +185,30 @@ public:
             const auto getVertex = [&](int i) { return static_cast<std::uint16_t>(vertices[triangle[i]]); };
             Looks[look].push_back(static_cast<std::uint16_t>(Faces.size()));
             Faces.push_back({getVertex(0), getVertex(1), getVertex(2), kAllEdges});
-            const bool isFlat = IsFlat(mMesh, polygon, triangle, normal);
-            SmoothGroups.push_back(isFlat ? TakeFlatGroup(polygon, triangle) : 1);
+            SmoothGroups.push_back(IsFlat(polygon, triangle, normal) ? TakeFlatGroup(polygon, triangle) : 1);
         }
     }
 
 private:
+    /// Whether three corners of a polygon all have its normal, or that of the plane between them.
+    bool IsFlat(int polygon, const int (&corners)[3], const KOzaVector4& polygonNormal) const {
+        const auto haveNormal = [&](const KOzaVector4& wanted, double tolerance) {
+            return std::ranges::all_of(corners, [&](int corner) {
+                const KOzaVector4* normal = FindNormal(mMesh, polygon, corner);
+                return normal && normal->Distance(wanted) <= tolerance;
+            });
+        };
+        // At hard edges, normals may come from text files, which have some four digits. Elsewhere, slightly
+        // curved ground would fall apart with so much room.
+        if (std::ranges::any_of(
+                corners, [&](int corner) { return mIsHard[mMesh.GetPolygonVertex(polygon, corner)] != 0; }))
+            return haveNormal(polygonNormal, 1e-4);
+        KOzaVector4 plane = (mPoints[corners[2]] - mPoints[corners[1]])
+                                .CrossProduct(mPoints[corners[0]] - mPoints[corners[1]]);
+        plane.Normalize();
+        return haveNormal(plane, 1e-6);
+    }
+
     /// Flat faces that meet have different groups, as far as there are any.
     std::uint32_t TakeFlatGroup(int polygon, const int (&corners)[3]) {
         constexpr std::uint32_t kEvenGroups = 0x55555554;
@@ -198,6 +231,7 @@ private:
     }
 
     const KOzaMesh& mMesh;
+    KSdkVector<char> mIsHard;
     KPolygonSplitter mSplitter;
     KSdkVector<KOzaVector4> mPoints;
     /// The groups of the flat faces at each control point.

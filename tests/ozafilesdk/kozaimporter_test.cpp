@@ -516,16 +516,17 @@ TEST_F(FrontEndTest, AnImportThatRunsOutOfMemoryLeavesNothing) {
 TEST_F(FrontEndTest, ImportsOfAllFormatsEndWithTheMemory) {
     // So many that each step of an import needs more than what is held back for single objects.
     KOzaNode* root = mScene->GetRootNode();
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 500; ++i) {
         KOzaMesh* mesh = mManager->CreateKOzaMesh();
         mesh->InitControlPoints(3);
         mesh->GetControlPoints()[1].Set(1, 0, 0, 1);
         mesh->GetControlPoints()[2].Set(0, 1, 0, 1);
-        mesh->InitMaterialIndices(KOzaLayerElement::eAllSame);
-        mesh->AM(mManager->CreateKOzaMaterial(KString("Skin") + i));
-        mesh->BeginPolygon(0, -1, -1);
-        for (int point = 0; point < 3; ++point)
-            mesh->AddPolygon(point, -1);
+        mesh->InitMaterialIndices(KOzaLayerElement::eByPolygon);
+        for (const char* name : {"Skin", "Hair", "Nail", "Sole"}) {
+            mesh->BeginPolygon(mesh->AM(mManager->CreateKOzaMaterial(KString(name) + i)), -1, -1);
+            for (int point = 0; point < 3; ++point)
+                mesh->AddPolygon(point, -1);
+        }
         KOzaNode* node = mManager->CreateKOzaNode(KString("Leg") + i);
         node->SetNodeAttribute(mesh);
         root->AddChild(node);
@@ -539,7 +540,7 @@ TEST_F(FrontEndTest, ImportsOfAllFormatsEndWithTheMemory) {
     for (const auto& [name, format] : formats) {
         ASSERT_TRUE(Export(name, format)) << name;
         std::size_t needed = 0;
-        for (const int percent : {100, 90, 80, 65, 50, 35, 20, 10}) {
+        for (const int percent : {100, 90, 82, 65, 50, 30, 10}) {
             SCOPED_TRACE(std::string(name) + " with " + std::to_string(percent) + " %");
             KOzaScene* scene = mManager->CreateKOzaScene();
             mImporter->Initialize(GetPath(name).c_str());

@@ -320,6 +320,28 @@ TEST_F(Writer3DSTest, HardEdgesStayHardWhereverFacesMeet) {
     }
 }
 
+TEST_F(Writer3DSTest, SlightlyCurvedGroundStaysInOnePiece) {
+    constexpr int kSize = 15;
+    KOzaMesh* ground = mManager->CreateKOzaMesh();
+    ground->InitControlPoints(kSize * kSize);
+    ground->InitNormals(kSize * kSize);
+    ground->SetNormalsMappingMode(KOzaLayerElement::eByControlPoint);
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const int x = i % kSize, y = i / kSize;
+        ground->GetControlPoints()[i].Set(x, y, 2e-5 * x * x, 1);
+        ground->GetNormals()[i].Set(-4e-5 * x, 0, 1, 0);
+        ground->GetNormals()[i].Normalize();
+        if (x == 0 || y == 0)
+            continue;
+        ground->BeginPolygon(-1, -1, -1);
+        for (const int point : {i - kSize - 1, i - kSize, i, i - 1})
+            ground->AddPolygon(point, -1);
+    }
+    AddNode("Ground", nullptr, ground);
+    ASSERT_TRUE(Export("ground.3ds"));
+    EXPECT_EQ(FindMesh(Import("ground.3ds"), "Ground").GetControlPointsCount(), kSize * kSize);
+}
+
 TEST_F(Writer3DSTest, AFullDiskCostsNothing) {
     AddNode("Arm", nullptr, MakeMesh());
     ASSERT_TRUE(Export("scene.3ds"));
